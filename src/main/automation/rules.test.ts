@@ -7,6 +7,7 @@ import { after, test } from 'node:test'
 import { setImmediate, setTimeout } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
+import { readScopeRefsByPids } from '#main/actions/bulk/scopeRefs.ts'
 import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
@@ -38,6 +39,7 @@ import { drainQueue, newTag, tagsOf } from '#test/tagging.ts'
 import { executeAutomationAction } from './engine/actionExecutor.ts'
 import {
   loadDeferredActions,
+  notedMeanwhile,
   processDeferredAutomationQueue,
   runOrDeferActions,
 } from './engine/deferredQueue.ts'
@@ -308,6 +310,26 @@ test('a copy that comes after a move is noted before that begins', async () => {
   await requests['automation-rules:run-on-mails'](event, { ruleId: 'both', mailPids: [mail.pid] })
   await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
   assert.equal(noted, 2)
+})
+
+test('a copy that has begun is not noted as left to do, also while the mail is in another hand', async () => {
+  const account = await syncedAccount('March')
+  const [mail] = account.rows('INBOX') as [StoredMail]
+  const copy = [['copy_to_mailbox', account.mailboxId('Bills')]] as [string, string][]
+  replaceAutomationRules([testRule([], copy, { id: 'copy' })])
+  let noted: string[] | undefined
+  const edit = (answer: string) => {
+    const items = readDeferredActions<{ action: RuleAction }>().find(({ pid }) => pid === mail.pid)?.items
+    noted = items?.map(({ action }) => action.type)
+    return answer
+  }
+  account.proxy.onAnswer(/ OK .*(?:Copy|Append) completed/i, { edit }, 1)
+  const refs = [...readScopeRefsByPids(db, [mail.pid]).values()]
+  await notedMeanwhile(refs, [{ id: 'read', type: 'mark_as_read', value: '' }], async () => {
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids: [mail.pid] })
+    await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+  })
+  assert.deepEqual(noted, ['mark_as_read'])
 })
 
 test('a rule that is run on a mail while another one acts on it leaves what that still has to do noted', async () => {

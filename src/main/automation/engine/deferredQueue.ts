@@ -119,7 +119,9 @@ function drop(pid: number, done: readonly DeferredAutomationItem[]): void {
 function keep(pid: number): void {
   const all = queue.get(pid) ?? []
   const { accountId } = all[0] ?? { accountId: 0 }
-  const items = all[0]?.hasBegun ? leftAfterCrash(all[0], all.slice(1)) : all
+  const begun = all.find(item => item.hasBegun)
+  const others = all.filter(item => item !== begun)
+  const items = begun ? leftAfterCrash(begun, others) : all
   guarded(NOT_NOTED, () => keepDeferredActions({ pid, accountId, items }))
 }
 
@@ -296,7 +298,12 @@ export function retryDeferredActions(): void {
 
 const passes = (areHandOvers: boolean) =>
   onePassPerAccount(
-    () => queue.values().map(([first]) => first!.accountId),
+    () =>
+      queue.keys().flatMap(pid =>
+        waitingOf(pid)
+          .slice(0, 1)
+          .map(({ accountId }) => accountId),
+      ),
     accountId =>
       guarded('[automation] Failed to process deferred queue:', () => drain(accountId, areHandOvers)),
   )

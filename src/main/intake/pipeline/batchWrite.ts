@@ -160,7 +160,8 @@ function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: 
   const decisions = decideRows(items, mailAccount.id, mailboxId)
   for (const [index, item] of items.entries()) {
     const decision = decisions[index]!
-    if (decision.kind === 'insert' && decision.storedId === item.messageId) plan.inserts.push(item)
+    if (decision.kind === 'insert' && !decision.isSecondCopy && decision.storedId === item.messageId)
+      plan.inserts.push(item)
     else if (decision.kind === 'update' && !awaitsSentCopy(decision.row))
       plan.updates.push({ item, existing: decision.row, revision: draftRevision(decision.row.pid) })
     else plan.singles.push({ item })

@@ -49,9 +49,11 @@ export async function keepMailsOfEmptiedAccount(
     folders: idsOf(folders),
   }
   const weight = (await dbAsync.get<Record<'total' | 'gone' | 'lately', number>>(WEIGH, [lists]))!
-  if (weight.total + weight.lately < MANY_MAILS || weight.gone < weight.total * NEARLY_ALL) return
+  if (weight.total + weight.lately < MANY_MAILS) return
+  if (weight.gone < Math.max(weight.total * NEARLY_ALL, FLOOD)) return
   // What was only archived on Gmail is in no folder that a sync visits.
   const allMail = isGmailAccount(accountId) && knownAllMailPath(db, accountId)
-  const archived = allMail && (await client.status(allMail, { messages: true }))
-  if (!archived || archived.messages! < weight.gone * NEARLY_ALL) expectGoneMails(accountId)
+  const status = allMail ? await client.status(allMail, { messages: true }) : false
+  const archived = status ? (status.messages ?? 0) : 0
+  if (archived < weight.gone * NEARLY_ALL) expectGoneMails(accountId)
 }
