@@ -42,7 +42,9 @@ test('windows hear of a quota when it changes', async () => {
   const last = { accountId: 1, ...empty, usage }
   assert.deepEqual(events, [{ accountId: 1, ...empty }, { accountId: 2, ...unsupported }, last])
 
+  const errors = mock.method(console, 'error', () => {})
   proxy.onCommand(/ GETQUOTAROOT /, { cut: 'before' }, 1)
   assert.equal(await fetchQuotaForAccount(1), null)
+  assert.equal(errors.mock.callCount(), 0)
   assert.deepEqual(getAccountQuotaStatuses(), [last, { accountId: 2, ...unsupported }])
 })

@@ -1,10 +1,12 @@
+import type { ImapFlow } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { accountServices } from './accountServices.ts'
 import type { AccountQuotaStatus, QuotaStatus } from './channels.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from './imapErrors.ts'
-import { useImapflow } from './useImapflow.ts'
+import { logConnectionFailure } from './networkErrors.ts'
+import { withImapClient } from './withImapClient.ts'
 
 /** The last answer of each account, for the life of the process. */
 const accountQuotaStatus = new Map<number, QuotaStatus>()
@@ -20,23 +22,26 @@ export function getAccountQuotaStatuses(): AccountQuotaStatus[] {
 
 /** Null when the server cannot be asked; the last answer then stays. */
 export async function fetchQuotaForAccount(accountId: number): Promise<QuotaStatus | null> {
-  const { leaseImapClient, releaseImapClient } = useImapflow()
-  const client = await leaseImapClient(accountId)
-  if (!client) return null
   try {
-    const quota = await client.getQuota('INBOX')
-    // A lost line is answered like a server that knows no quota.
-    if (!quota && isImapConnectionClosed(client)) throw imapConnectionGoneError()
-    const { usage = 0, limit = 0 } = (quota ? quota.storage : undefined) ?? {}
-    const status = { usage, limit, supported: limit > 0 }
-    updateQuotaStatus(accountId, status)
-    return status
+    return await withImapClient(
+      accountId,
+      client => askQuota(accountId, client),
+      () => null,
+    )
   } catch (error) {
-    console.error(`[ImapQuota] Failed to fetch quota for account ${accountId}:`, error)
+    logConnectionFailure(`[ImapQuota] Failed to fetch quota for account ${accountId}:`, error)
     return null
-  } finally {
-    releaseImapClient(accountId, client)
   }
+}
+
+async function askQuota(accountId: number, client: ImapFlow): Promise<QuotaStatus> {
+  const quota = await client.getQuota('INBOX')
+  // A lost line is answered like a server that knows no quota.
+  if (!quota && isImapConnectionClosed(client)) throw imapConnectionGoneError()
+  const { usage = 0, limit = 0 } = (quota ? quota.storage : undefined) ?? {}
+  const status = { usage, limit, supported: limit > 0 }
+  updateQuotaStatus(accountId, status)
+  return status
 }
 
 function updateQuotaStatus(accountId: number, status: QuotaStatus): void {
@@ -50,15 +55,7 @@ function updateQuotaStatus(accountId: number, status: QuotaStatus): void {
 /** Does nothing while the database is closed. */
 export async function fetchQuotaForAllAccounts(): Promise<void> {
   if (!db) return
-  await Promise.all(imapAccountIds().map(fetchQuotaForAccount))
-}
-
-function imapAccountIds(): number[] {
-  try {
-    const accounts = accountServices().findAllAccounts()
-    return accounts.filter(account => account.account_type !== 'local').map(account => account.id)
-  } catch (error) {
-    console.error('[ImapQuota] Failed to load accounts:', error)
-    return []
-  }
+  const accounts = accountServices().findAllAccounts()
+  const online = accounts.filter(({ account_type }) => account_type !== 'local')
+  await Promise.all(online.map(({ id }) => fetchQuotaForAccount(id)))
 }
