@@ -27,8 +27,13 @@ export interface AppendFloor {
   uidNext: number
 }
 
-export type Landing =
-  { state: 'landed'; uid: number; uidValidity: number } | { state: 'absent' } | { state: 'unknown' }
+export interface Landed {
+  state: 'landed'
+  uid: number
+  uidValidity: number
+}
+
+export type Landing = Landed | { state: 'absent' } | { state: 'unknown' }
 
 interface LandingProbe {
   fingerprint: EnvelopeFingerprint

@@ -18,7 +18,16 @@ import { inFolder, remapIfRenumbered, TargetGoneError } from '#main/localCopy/fo
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsBehindQueuedMoves, pidsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { flagsHaveDeletedMark, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { flagsHaveDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import type { Landed } from '#main/queue/AppendLanding.ts'
+import {
+  type AppendTarget,
+  appendCheckingLanding,
+  ensureAppendTarget,
+  fetchForAppend,
+  leaseAppendTarget,
+  type MailToAppend,
+} from '#main/queue/checkedAppend.ts'
 import {
   appendFlagsForCarriedTags,
   copyMetadataToIdentity,
@@ -34,13 +43,6 @@ import type { UnavailableAccount } from '../channels.ts'
 import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
-import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
-import {
-  appendCheckingLanding,
-  ensureAppendTarget,
-  fetchForAppend,
-  leaseAppendTarget,
-} from './checkedAppend.ts'
 import { holderIn, insertCopyOfRow, rowNamed, type TargetRow } from './copyRows.ts'
 import { keepFirstCopy } from './firstCopy.ts'
 
@@ -152,16 +154,16 @@ async function appendCopy(
   await ensureAppendTarget(target)
   const flags = appendFlagsForCarriedTags(message.flags, tagsOfIdentity(db, [mail.accountId], mail.messageId))
   const result = await appendCheckingLanding(target, { ...message, flags }, 'copy')
-  if (result.kind === 'not-landed') {
+  if (result.state === 'absent') {
     if (result.error instanceof TargetGoneError) throw result.error
     console.error(`${LABEL}: Failed to append email:`, result.error)
     explainRefusal(target.accountId, result.error)
     const mayWorkLater = result.network || isPassingRefusal(result.error)
     return { success: false, error: describeImapError(result.error), mayWorkLater }
   }
-  if (result.kind !== 'landed') {
+  if (result.state !== 'landed') {
     requestAccountSync(target.accountId)
-    const isUnknown = result.kind === 'unresolved'
+    const isUnknown = result.state === 'unknown'
     return isUnknown
       ? { success: false, uncertain: true, mayWorkLater: true, error: 'append_outcome_unknown' }
       : { success: false, serverCopyExists: true }
@@ -218,7 +220,7 @@ function storeCopy(
     mail_account_id: target.accountId,
     server_id: serverId?.value ?? null,
     server_id_kind: serverId?.kind ?? null,
-    flags: normalizeFlagsToJson(withoutDeletedFlag(message.flags)),
+    flags: normalizeFlagsToJson(message.flags),
   }
   return insertCopyOfRow(mail, columns, true)
 }

@@ -4,8 +4,9 @@ import { guarded } from '#main/foundation/failures.ts'
 import { inFolder, type UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { uidsLeavingFolder } from '#main/localCopy/queue/PendingMoveActions.ts'
+import type { Landed } from '#main/queue/AppendLanding.ts'
+import type { AppendTarget, MailToAppend } from '#main/queue/checkedAppend.ts'
 import { contentHashOf } from '#main/queue/PendingAppends.ts'
-import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 
 /** How many UIDs below its own a device looks: another one may copy several mails at the same moment. */
 const UIDS_TO_LOOK_AT = 20

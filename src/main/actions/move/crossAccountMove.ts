@@ -22,6 +22,14 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import type { Landed } from '#main/queue/AppendLanding.ts'
+import {
+  type AppendTarget,
+  type Arrival,
+  appendCheckingLanding,
+  fetchForAppend,
+  type MailToAppend,
+} from '#main/queue/checkedAppend.ts'
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
@@ -33,8 +41,6 @@ import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.t
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
-import type { AppendTarget, Landed, Landing, MailToAppend } from '../copy/checkedAppend.ts'
-import { appendCheckingLanding, fetchForAppend } from '../copy/checkedAppend.ts'
 import { keepFirstCopy } from '../copy/firstCopy.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { Tally } from './folderMoves.ts'
@@ -149,17 +155,17 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
     enqueueMove([mail], withJunkVerdict(order, [mail]), { gmailCopies }),
   )
   const result = await appendCheckingLanding(connection, message, 'move')
-  if (result.kind === 'not-landed') {
+  if (result.state === 'absent') {
     inProgress.end()
     if (result.network) return void crossing.cutOff.push(...rows)
     console.error(`${LABEL}: the target refused pid ${mail.pid}:`, result.error)
     explainRefusal(order.target.accountId, result.error)
     return countFailed(tally, rows)
   }
-  const isOneOfMany = crossing.options.isByRule && result.kind === 'landed'
+  const isOneOfMany = crossing.options.isByRule && result.state === 'landed'
   const landing = isOneOfMany ? await keepFirstCopy(connection, message, result, mail) : result
   // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
-  if (landing.kind === 'unresolved' || !commitArrival(crossing, mail, landing, inProgress)) {
+  if (landing.state === 'unknown' || !commitArrival(crossing, mail, landing, inProgress)) {
     inProgress.leaveToQueue()
     tally.queuedPids.push(...pidsOf(rows))
   }
@@ -192,14 +198,14 @@ async function fetchFromSource(
 function commitArrival(
   crossing: Crossing,
   mail: MailPlace,
-  landing: Landing,
+  landing: Arrival,
   inProgress: WorkInProgress,
 ): boolean {
   const { target } = crossing.order
   const commit = db.transaction(() => {
     inProgress.end()
     const rows = rowsOf(crossing, mail).map(row => namedFor(row, target))
-    const carrierPid = landing.kind === 'landed' ? placeInTarget(mail, target, landing) : undefined
+    const carrierPid = landing.state === 'landed' ? placeInTarget(mail, target, landing) : undefined
     // Without a uid the row cannot follow; the sync of the target brings a new one.
     const dropped = rows.filter(row => row.pid !== carrierPid)
     if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))
@@ -216,11 +222,11 @@ function commitArrival(
     commit(),
   )
   if (!committed) return false
-  const { uid: newUid = 0, uidValidity: newUidValidity = 0 } = landing.kind === 'landed' ? landing : {}
+  const { uid: newUid = 0, uidValidity: newUidValidity = 0 } = landing.state === 'landed' ? landing : {}
   crossing.ledger.push(...committed.ledger)
   crossing.arrived.push({ ...committed.arrival, newUid, newUidValidity })
   crossing.tally.moved += committed.ledger.length
-  if (landing.kind !== 'landed') rowsStaleAfterServerChange(target.accountId)
+  if (landing.state !== 'landed') rowsStaleAfterServerChange(target.accountId)
   return true
 }
 

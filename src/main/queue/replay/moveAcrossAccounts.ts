@@ -1,30 +1,18 @@
-import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import {
-  imapConnectionGoneError,
-  isImapConnectionGone,
-  isMissingMailboxError,
-} from '#main/connections/imapErrors.ts'
+import type { ImapFlow } from 'imapflow'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
-import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
-import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { replaceMissingTarget } from '#main/localCopy/folders/serverFolders.ts'
-import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
-import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
-import {
-  APPEND_UNVERIFIED_FAILURE,
-  appendFloorOf,
-  appendMayHaveLanded,
-  probeAppendLanding,
-} from '../AppendLanding.ts'
+import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
+import { type AppendTarget, appendCheckingLanding, fetchForAppend } from '../checkedAppend.ts'
 import {
   appendFlagsForCarriedTags,
   type CarriedTag,
@@ -37,14 +25,7 @@ import {
 } from '../IdentityMetadataCarry.ts'
 import { markAsRead } from '../moveSelected.ts'
 import { keepApartInAccount } from '../namesApart.ts'
-import {
-  clearPendingAppend,
-  clearPendingAppendsOfMessage,
-  contentHashOf,
-  floorOfNotes,
-  notePendingAppend,
-  pendingAppendsOf,
-} from '../PendingAppends.ts'
+import { clearPendingAppend, clearPendingAppendsOfMessage } from '../PendingAppends.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
 import type { Landed, MoveStep } from './replayResult.ts'
@@ -54,20 +35,10 @@ import type { Landed, MoveStep } from './replayResult.ts'
 
 interface Transfer {
   sourceClient: ImapFlow
-  targetClient: ImapFlow
   target: MoveTarget
+  there: AppendTarget & { notesOfLanded: number[] }
   /** The mails that were in the source then. The others were moved or deleted before, perhaps by an earlier try. */
   inSource: ReadonlyMap<number, unknown>
-  /** The notes of the APPENDs that stand for these mails. */
-  noteIds: (number | null)[]
-}
-
-interface Message {
-  source: Buffer
-  flags: string[]
-  internalDate: FetchMessageObject['internalDate']
-  contentHash: string
-  fingerprint: EnvelopeFingerprint
 }
 
 /**
@@ -88,19 +59,14 @@ export async function replayCrossAccountMove(
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
     return describeMails(sourceClient, uids)
   })
-  const transfer: Transfer = { sourceClient, targetClient, target, inSource, noteIds: [] }
+  const transfer: Transfer = { sourceClient, target, there: appendTargetOf(target, targetClient), inSource }
   const arrived = new Map<ReplayTarget, Landed | undefined>(
     await locateMovedInTarget(targetClient, target, mails, inSource, sourceClient),
   )
   try {
     for (const mail of mails.filter(mail => !arrived.has(mail))) {
       if (step.done.size + arrived.size > 0 && step.isLate()) break
-      const message = inSource.has(mail.uid)
-        ? await withReplayUids(sourceClient, path, 'cross-move:fetch', [mail], () =>
-            fetchMessage(transfer, mail),
-          )
-        : null
-      if (message) arrived.set(mail, await copyIntoTarget(transfer, message))
+      if (inSource.has(mail.uid)) arrived.set(mail, await copyIntoTarget(transfer, mail))
       else step.done.set(mail, undefined)
     }
   } finally {
@@ -108,105 +74,52 @@ export async function replayCrossAccountMove(
   }
 }
 
-/** From the selected folder; null when the mail is gone. */
-async function fetchMessage({ sourceClient, target }: Transfer, mail: ReplayTarget): Promise<Message | null> {
-  const query = { source: true, flags: true, internalDate: true, envelope: true }
-  const [fetched] = await sourceClient.fetchAll(String(mail.uid), query, { uid: true })
-  if (isImapConnectionGone(sourceClient)) throw imapConnectionGoneError()
-  if (!fetched) return null
-  if (!fetched.source) throw new ImapCommandRejectedError('fetch', `uid ${mail.uid}`)
-
-  const tags = tagsOf(target, mail)
-  const own = withoutDeletedFlag(fetched.flags)
-  // Without an id a mail has no tags here, and its keywords are the server's alone.
-  const kept =
-    isCarried(target) && identityOf(target, mail)
-      ? dropKeywordsOfUnassignedTags(
-          db,
-          own,
-          tags.map(tag => tag.id),
-        )
-      : own
+function appendTargetOf(target: MoveTarget, client: ImapFlow): Transfer['there'] {
+  const { accountId, path } = target
   return {
-    source: fetched.source,
-    flags: appendFlagsForCarriedTags(kept, tags),
-    internalDate: fetched.internalDate,
-    contentHash: await contentHashOf(fetched.source),
-    fingerprint: fingerprintOfEnvelope(fetched.envelope),
+    accountId,
+    path,
+    client: () => client,
+    // The next try of the queue has a new one.
+    reconnect: async () => false,
+    lock: (client, path, work) => withReplayLock(client, path, 'cross-move:append', work),
+    uidsOfOthers: path => uidsOfOtherMails({ ...target, path }, 1),
+    next: null,
+    room: new MailboxRoom(),
+    notesOfLanded: [],
   }
 }
 
 /** Undefined for a copy that is stored under a uid that the server does not tell. */
-async function copyIntoTarget(transfer: Transfer, message: Message): Promise<Landed | undefined> {
-  const { targetClient } = transfer
-  const attempt = (target: MoveTarget) =>
-    withReplayLock(targetClient, target.path, 'cross-move:append', async () => {
-      const there = { ...transfer, target }
-      const landed = (await findEarlierAppend(there, message)) ?? (await append(there, message))
-      if (landed) target.taken.add(landed.uid)
-      return landed
-    })
-  try {
-    return await attempt(transfer.target)
-  } catch (error) {
-    if (!isMissingMailboxError(error)) throw error
-    const path = await replaceMissingTarget(targetClient, transfer.target)
-    return attempt({ ...transfer.target, path })
-  }
+async function copyIntoTarget(
+  { sourceClient, target, there }: Transfer,
+  mail: ReplayTarget,
+): Promise<Landed | undefined> {
+  const { mailboxPath, uid } = mail
+  const message = await withReplayUids(sourceClient, mailboxPath, 'cross-move:fetch', [mail], () =>
+    fetchForAppend(sourceClient, uid),
+  )
+  // Another device may just have taken it, which the next try finds out.
+  if (!message) throw new ImapCommandRejectedError('fetch', `uid ${uid}`)
+  const flags = flagsInTarget(target, mail, message.flags)
+  const result = await appendCheckingLanding(there, { ...message, flags }, 'replay')
+  if (result.state === 'landed-unlocated') return undefined
+  if (result.state !== 'landed') throw result.error ?? new Error(APPEND_UNVERIFIED_FAILURE)
+  target.taken.add(result.uid)
+  return result
 }
 
-/** Some servers rewrite what they store, so that only the notes lead to the copy. */
-async function findEarlierAppend(
-  { targetClient, target, noteIds }: Transfer,
-  message: Message,
-): Promise<Landed | undefined> {
-  const notes = pendingAppendsOf(db, target.accountId, target.path, message.contentHash)
-  if (notes.length === 0) return undefined
-  noteIds.push(...notes.map(note => note.id))
-  const landing = await probeAppendLanding(targetClient, target.path, {
-    fingerprint: message.fingerprint,
-    floor: floorOfNotes(notes),
-    excluded: uidsOfOtherMails(target, 1),
-  })
-  if (landing.state === 'unknown') throw new Error(APPEND_UNVERIFIED_FAILURE)
-  return landing.state === 'landed' ? { uid: landing.uid, uidValidity: landing.uidValidity } : undefined
-}
-
-async function append(
-  { targetClient: client, target, noteIds }: Transfer,
-  message: Message,
-): Promise<Landed | undefined> {
-  const { accountId, path, taken } = target
-  const { contentHash, fingerprint } = message
-  const floor = appendFloorOf(client, path)
-  const noteId = notePendingAppend(db, {
-    accountId,
-    mailboxPath: path,
-    contentHash,
-    fingerprint,
-    floor,
-    origin: 'replay',
-  })
-  noteAppendedMail(accountId, {
-    messageId: fingerprint.messageId,
-    size: message.source.length,
-    receivedAt: message.internalDate,
-  })
-  const send = () => client.append(path, message.source, message.flags, message.internalDate)
-  const answer = await runImapCommandChecked(client, 'append', undefined, send).catch(error => {
-    if (!appendMayHaveLanded(error)) clearPendingAppend(db, noteId)
-    throw error
-  })
-  noteIds.push(noteId)
-  if (answer.uid)
-    return { uid: answer.uid, uidValidity: uidValidityOf(answer.uidValidity) || (floor?.uidValidity ?? 0) }
-  const landing = await probeAppendLanding(client, path, { fingerprint, floor, excluded: taken })
-  return landing.state === 'landed' ? { uid: landing.uid, uidValidity: landing.uidValidity } : undefined
+function flagsInTarget(target: MoveTarget, mail: ReplayTarget, flags: string[]): string[] {
+  const tags = tagsOf(target, mail)
+  // Without an id a mail has no tags here, and its keywords are the server's alone.
+  const isTagged = isCarried(target) && identityOf(target, mail)
+  const tagIds = tags.map(tag => tag.id)
+  return appendFlagsForCarriedTags(isTagged ? dropKeywordsOfUnassignedTags(db, flags, tagIds) : flags, tags)
 }
 
 /** Deletes the sources of the mails that are in the target, and brings their tags and notes after them. */
 async function finishArrived(
-  { sourceClient, targetClient, target, inSource, noteIds }: Transfer,
+  { sourceClient, target, there, inSource }: Transfer,
   arrived: ReadonlyMap<ReplayTarget, Landed | undefined>,
   step: MoveStep,
 ): Promise<void> {
@@ -233,7 +146,7 @@ async function finishArrived(
     return 'refused'
   })
   for (const [mail, landed] of arrived) step.done.set(mail, landed)
-  for (const id of noteIds) clearPendingAppend(db, id)
+  for (const id of there.notesOfLanded) clearPendingAppend(db, id)
   for (const identity of identities) clearPendingAppendsOfMessage(db, target.accountId, target.path, identity)
   if (outcome === 'expunged')
     releaseCarriedIdentityMetadata(db, accountId, target.accountId, identities, uncarried)
@@ -251,7 +164,7 @@ async function finishArrived(
     })
     await labelCarriedTags(
       db,
-      targetClient,
+      there.client(),
       target.accountId,
       target.path,
       labelled.filter(({ tags }) => tags.length > 0),
