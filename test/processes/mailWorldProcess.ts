@@ -51,7 +51,7 @@ mock.getter(networkMonitor, 'isOnline', () => isOnline)
 
 startOnProfile(process.argv[2]!)
 loadDeferredActions()
-loadHeldBackTagChanges(db)
+loadHeldBackTagChanges()
 startImapPool()
 resetInterruptedActions()
 repairInterruptedSnoozes()

@@ -104,7 +104,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: purgeRewrittenTextCacheOnce, ifItFails: '[AttachmentCache] purge of converted text copies failed:' },
   { run: runMigrations },
   // They may open the database anew, which forgets these.
-  { run: () => loadHeldBackTagChanges(db) },
+  { run: () => loadHeldBackTagChanges() },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },
   { run: optimizeMailsIndexIfWorthIt, ifItFails: '[startup] runFtsOptimize failed:' },

@@ -10,7 +10,6 @@ import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
@@ -62,7 +61,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outbox', everyMs: 5_000, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
-  { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges(db) },
+  { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges() },
   { label: 'sender checks', everyMs: 2_000, run: checkNewSenders },
   { label: 'long mails', everyMs: 2_000, run: setPicturesApart },
   // Keys that could not be read for a moment tell nobody when they are back.

@@ -133,8 +133,8 @@ test('mails that share a Message-ID are exported each with its own tags', async 
   for (const subject of ['Invoice 1', 'Invoice 22'])
     await account.append('INBOX', testMail({ subject, headers: { 'Message-ID': '<scan@example.org>' } }))
   await account.sync()
-  const copies = copiesOfPids(db, pidsOf(account.rows('INBOX')))
-  for (const [at, name] of ['Paid', 'Open'].entries()) assignTag(db, { ...copies[at]!, tagId: newTag(name) })
+  const copies = copiesOfPids(pidsOf(account.rows('INBOX')))
+  for (const [at, name] of ['Paid', 'Open'].entries()) assignTag({ ...copies[at]!, tagId: newTag(name) })
   const exported = await exportMailboxAsMbox({
     mailbox_id: account.mailboxId('INBOX'),
     mail_account_id: account.id,

@@ -31,9 +31,9 @@ export function sortTags<Tag extends { name?: string | null }>(tags: readonly Ta
 
 /** Tells whether the tag came from another program, so that deleting it here may mean hiding it. */
 export function tagOrigin(tagId: number): TagOrigin {
-  const origin = keywordOriginOf(db, tagId)
+  const origin = keywordOriginOf(tagId)
   const isOwn = origin === 'app' || origin === 'legacy'
-  return isOwn && labelsOf(db, tagId).length > 0 ? 'gmail-label' : origin
+  return isOwn && labelsOf(tagId).length > 0 ? 'gmail-label' : origin
 }
 
 export function searchTags(term: string, limit = 10): MailTag[] {

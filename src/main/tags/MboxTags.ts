@@ -41,13 +41,10 @@ export function exportTagKeywordsOf(
       )
       .pluck()
       .all(accountId, identity)
-    const tagIds = [
-      ...keywordsIn(source.serverFlags).map(keyword => tagIdForKeyword(db, keyword)),
-      ...assigned,
-    ]
+    const tagIds = [...keywordsIn(source.serverFlags).map(keyword => tagIdForKeyword(keyword)), ...assigned]
     const keywords = tagIds.flatMap(tagId => {
-      const keyword = tagId === null ? null : primaryKeyword(db, tagId)
-      return keyword ? [keyword, spelledOutKeyword(keyword, tagNameOf(db, tagId!)) ?? ''] : []
+      const keyword = tagId === null ? null : primaryKeyword(tagId)
+      return keyword ? [keyword, spelledOutKeyword(keyword, tagNameOf(tagId!)) ?? ''] : []
     })
     return keywordsIn(keywords.filter(keyword => HEADER_SAFE_KEYWORD.test(keyword))).sort()
   }
@@ -67,15 +64,15 @@ export async function importedTagsOf(
     })
     for (const keyword of keywords ?? []) {
       if (spelledOut.some(other => other.keyword === keyword)) continue
-      const isNew = classifyServerKeyword(keyword) === 'candidate' && tagIdForKeyword(db, keyword) === null
+      const isNew = classifyServerKeyword(keyword) === 'candidate' && tagIdForKeyword(keyword) === null
       const defined = isNew
         ? (spelledOut.find(({ key }) => key === keyword) ??
           (definedBy ?? installedThunderbirdTags()).get(normalizeLabel(keyword)))
         : undefined
-      const tag = resolveOrAdoptKeyword(db, defined?.key ?? keyword, mainTagNamer, defined)
+      const tag = resolveOrAdoptKeyword(defined?.key ?? keyword, mainTagNamer, defined)
       if (!tag) continue
       if (tag.created) announceTagsUpdated()
-      tags.set(tag.tagId, { tagId: tag.tagId, keyword: primaryKeyword(db, tag.tagId) ?? keyword.trim() })
+      tags.set(tag.tagId, { tagId: tag.tagId, keyword: primaryKeyword(tag.tagId) ?? keyword.trim() })
     }
     return [...tags.values()]
   }
@@ -110,9 +107,9 @@ export async function assignImportedTagsIn(
 /** For a mail in Local Folders; one imported into a server folder gets its tags from the sync. */
 export function assignImportedTagsToPid(pid: number, tags: readonly ImportedTag[]): void {
   guarded('[mbox] assigning the tags of an imported mail failed:', () => {
-    const [copy] = tags.length > 0 ? copiesOfPids(db, [pid]) : []
+    const [copy] = tags.length > 0 ? copiesOfPids([pid]) : []
     for (const { tagId } of tags) {
-      if (copy && assignTag(db, { ...copy, tagId })) announceTagsUpdated()
+      if (copy && assignTag({ ...copy, tagId })) announceTagsUpdated()
     }
   })
 }

@@ -41,7 +41,7 @@ export function adoptServerTags(
   rawFlags: unknown,
   removal?: RemovalContext | null,
 ): KeywordSyncOutcome {
-  const outcome = syncServerKeywords(db, pid, { rawFlags, removal }, mainTagNamer)
+  const outcome = syncServerKeywords(pid, { rawFlags, removal }, mainTagNamer)
   guarded('[tags] history for tags removed on the server failed:', () => {
     for (const tag of outcome.removed.map(readTag)) {
       if (tag) void writeAssignmentEvents(tag, new Map([[pid, false]]), () => false, { actor: 'imap_sync' })
@@ -58,7 +58,7 @@ export function applyFlagsAndSyncTagsForPid(
   context: FlagReportContext = {},
 ): void {
   const isUnknown = reported === null || reported === undefined
-  if (isUnknown || queueOwesMail(db, pid)) {
+  if (isUnknown || queueOwesMail(pid)) {
     const why = isUnknown ? 'unknown flag state, no write' : "queued flag action owns this mail's flags"
     console.warn(`applyFlagsAndSyncTagsForPid: skipping pid=${pid} (${why})`)
     return
@@ -82,16 +82,16 @@ export function applyFlagsAndSyncTagsForPid(
 export function serverTagGuard(accountId: number, identity: string) {
   return {
     /** The local tags lead until the queue has run. */
-    busy: queueOwesMessage(db, { accountId, identity }),
+    busy: queueOwesMessage({ accountId, identity }),
     recent: (tagId: number): boolean => isTagWriteRecent(accountId, identity, tagId),
-    keywordsOf: (tagId: number): string[] => keywordsOf(db, tagId),
+    keywordsOf: (tagId: number): string[] => keywordsOf(tagId),
   }
 }
 
 /** Makes a tag for each label that has none and may have one. */
 export function tagIdsForGmailLabels(labels: Iterable<string>): number[] {
-  const tags = inTagTransaction(db, () =>
-    Array.from(labels, label => resolveOrAdoptLabel(db, label, LABEL_TAG_COLOR)),
+  const tags = inTagTransaction(() =>
+    Array.from(labels, label => resolveOrAdoptLabel(label, LABEL_TAG_COLOR)),
   )
   return [...new Set(tags.flatMap(tag => (tag ? [tag.tagId] : [])))]
 }

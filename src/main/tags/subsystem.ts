@@ -1,5 +1,4 @@
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { deleteTag, deleteTags, mergeTags } from './catalogue/tagDeletion.ts'
@@ -31,7 +30,7 @@ export const tagsSubsystem: Subsystem<TagRequests> = {
     'set-tags-color': (_event, tagIds, color) => setTagsColor(tagIds, color),
     'hide-tags': (_event, tagIds) => hideTags(tagIds),
     'show-hidden-tag': (_event, group) => showHiddenTag(String(group ?? '')),
-    'get-hidden-tags': () => listHiddenTags(db, mainTagNamer),
+    'get-hidden-tags': () => listHiddenTags(mainTagNamer),
     'get-tag-usage-counts': () => getTagUsageCounts(),
     'get-all-mailtags': () => getAllTags(),
     'search-tags': (_event, term, limit) => searchTags(term, limit),

@@ -1,5 +1,5 @@
-import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 
 /** The rows of `mail_tag_metadata`: one tag on one message of one account, whatever folders hold copies of it. */
 
@@ -42,7 +42,7 @@ const COPIES = `
   WHERE ${HAS_USABLE_IDENTITY_SQL}`
 
 /** Leaves out the pids that have no row or no usable identity. */
-export function copiesOfPids(db: Connection, pids: Iterable<number>): MailCopy[] {
+export function copiesOfPids(pids: Iterable<number>): MailCopy[] {
   return prepared<MailCopy>(db, COPIES).all({ pids: JSON.stringify([...pids]) })
 }
 
@@ -53,10 +53,7 @@ const ALL_COPIES = `
   WHERE ${HAS_USABLE_IDENTITY_SQL}`
 
 /** The message of each pid with the pids of all its copies, where it has a usable identity. */
-export function messagesOfPids(
-  db: Connection,
-  pids: Iterable<number>,
-): Map<number, MessageRef & { pids: number[] }> {
+export function messagesOfPids(pids: Iterable<number>): Map<number, MessageRef & { pids: number[] }> {
   const messages = new Map<number, MessageRef & { pids: number[] }>()
   const copies = prepared<MessageRef & { pid: number; copyPid: number }>(db, ALL_COPIES)
   for (const { pid, accountId, identity, copyPid } of copies.all({ pids: JSON.stringify([...pids]) })) {
@@ -72,14 +69,14 @@ export function identityKey(accountId: number, identity: string): string {
 }
 
 /** False when the message carried the tag already. */
-export function assignTag(db: Connection, assignment: Assignment): boolean {
+export function assignTag(assignment: Assignment): boolean {
   return db.prepare(INSERT_ASSIGNMENT).run(assignment).changes > 0
 }
 
-export function unassignTag(db: Connection, assignment: Assignment): boolean {
+export function unassignTag(assignment: Assignment): boolean {
   return db.prepare(DELETE_ASSIGNMENT).run(assignment).changes > 0
 }
 
-export function carriesTag(db: Connection, assignment: Assignment): boolean {
+export function carriesTag(assignment: Assignment): boolean {
   return db.prepare(`SELECT 1 FROM mail_tag_metadata WHERE ${ASSIGNMENT}`).get(assignment) !== undefined
 }

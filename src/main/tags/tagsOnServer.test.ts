@@ -251,7 +251,7 @@ test('a hidden tag comes back to mails whose server took no keyword, and not to 
     await synced()
   }
   assert.deepEqual(pids.map(tagsOf), [[], []])
-  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  await showHiddenTag(listHiddenTags()[0]!.group)
   await without.synced()
   assert.deepEqual(pids.map(tagsOf), [['Away'], []])
 })
@@ -317,14 +317,14 @@ test('a conversation is tagged as a whole, except the mail that is named the oth
 test('a deleted tag leaves the server with all its keywords, also when deleted offline', async () => {
   const { account, synced } = await accountWithMail(['$Doomed', 'doomed', 'Later'])
   const pid = await synced()
-  assert.equal(await deleteTag(tagIdForKeyword(db, 'doomed')!), true)
+  assert.equal(await deleteTag(tagIdForKeyword('doomed')!), true)
   assert.deepEqual(await keywordsOnServer(account), ['Later', 'Later'])
 
-  await whileOffline(() => deleteTag(tagIdForKeyword(db, 'later')!))
+  await whileOffline(() => deleteTag(tagIdForKeyword('later')!))
   await drainQueue()
   await account.sync()
   assert.deepEqual(
-    [await keywordsOnServer(account), tagsOf(pid), tagIdForKeyword(db, 'later')],
+    [await keywordsOnServer(account), tagsOf(pid), tagIdForKeyword('later')],
     [['', ''], [], null],
   )
 })
@@ -342,7 +342,7 @@ test('a merge spares the mails whose server refuses the target', async () => {
   const [open, strict] = [await accountWithMail(['Source']), await accountWithMail(['Source'])]
   permitOnly(strict.account, 'Source')
   const [moved, kept] = [await open.synced(), await strict.synced()]
-  const [source, target] = [tagIdForKeyword(db, 'source')!, newTag('Target')]
+  const [source, target] = [tagIdForKeyword('source')!, newTag('Target')]
   const first = await mergeTags([source, target], target)
   assert.deepEqual([first.keptCount, first.deletedSourceCount], [1, 0])
   assert.deepEqual([tagsOf(moved), tagsOf(kept)], [['Target'], ['Source', 'Target']])
@@ -350,7 +350,7 @@ test('a merge spares the mails whose server refuses the target', async () => {
   assert.deepEqual(await keywordsOnServer(strict.account), ['Source', 'Source'])
 
   await whileOffline(() => mergeTags([source], target))
-  assert.deepEqual([tagNameOf(db, source), tagIdForKeyword(db, 'source')], [null, target])
+  assert.deepEqual([tagNameOf(source), tagIdForKeyword('source')], [null, target])
 })
 
 test('a mail that gets the old tag while it is merged into another has that one in the end', async () => {
@@ -361,7 +361,7 @@ test('a mail that gets the old tag while it is merged into another has that one 
   account.proxy.onCommand(/STORE.*Fresh/, { delay: 2_000 }, 1)
   const merging = mergeTags([source], target)
   await until(() => tagsOf(pids[0]!).includes('Fresh'))
-  assignTag(db, { ...copiesOfPids(db, [pids[1]!])[0]!, tagId: source })
+  assignTag({ ...copiesOfPids([pids[1]!])[0]!, tagId: source })
   assert.equal((await merging).movedCount, 2)
   assert.deepEqual(pids.map(tagsOf), [['Fresh'], ['Fresh']])
 })
@@ -424,13 +424,13 @@ test('rules and smart folders follow a tag into the one that takes its place, an
   )
   const marks = Object.values(rulesNeedingAttentionNow())
   assert.deepEqual(marks, Array(3).fill({ reason: 'deleted-tags', labels: ['For ever'] }))
-  await showHiddenTag(listHiddenTags(db)[0]!.group)
-  assert.equal(tagNameOf(db, keep), 'For ever')
+  await showHiddenTag(listHiddenTags()[0]!.group)
+  assert.equal(tagNameOf(keep), 'For ever')
 
   newTag('Later')
   hideTags([bills])
   const namesake = newTag('Bills')
-  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  await showHiddenTag(listHiddenTags()[0]!.group)
   assert.equal(getSmartFolder(folder.id)!.criteria.conditions[0]!.value, namesake)
 })
 

@@ -29,7 +29,7 @@ const WRITE_NOTE = `
   ON CONFLICT DO UPDATE SET note = excluded.note, created_at = excluded.created_at, updated_at = excluded.updated_at`
 
 export function getNoteForPid(pid: number): StoredNote | null {
-  const [copy] = copiesOfPids(db, [pid])
+  const [copy] = copiesOfPids([pid])
   const read = db.prepare<object, StoredNote>(
     `SELECT note, created_at, updated_at FROM mail_note_metadata WHERE ${OF_MESSAGE}`,
   )
@@ -40,7 +40,7 @@ export function getNoteForPid(pid: number): StoredNote | null {
 export function setNoteForMail(pid: number, rawNote: unknown): NoteWrite {
   const note = normalizeNoteInput(rawNote)
   const unwritten = { note, created_at: null, updated_at: null, wasCreated: false }
-  const [copy] = copiesOfPids(db, [pid])
+  const [copy] = copiesOfPids([pid])
   if (!copy) return { ...unwritten, ok: false, affectedPids: [], hadNote: false }
 
   const earlier = getNoteForPid(pid)

@@ -46,7 +46,7 @@ export function bulkSetPin(mailPids: readonly number[], pinned: boolean): BulkPi
 /** All get the same time, so that the page orders the new pins as its next reload will. */
 function writePins(mailPids: readonly number[], pinned: boolean): BulkPinResult {
   const pinned_at = pinned ? Date.now() : null
-  const copies = copiesOfPids(db, mailPids)
+  const copies = copiesOfPids(mailPids)
   const write = db.prepare(pinned ? PIN : UNPIN)
   db.transaction(() => {
     for (const copy of copies) write.run({ ...copy, pinned_at })

@@ -127,7 +127,7 @@ async function collectMails(accountId: number, run: Run): Promise<ScopeMailRef[]
     ({ pid, identity, tag_id }) =>
       !behindMove.has(pid) &&
       !givenUp.has(givenUpKey(accountId, identity, tag_id)) &&
-      writableLabelOf(db, tag_id),
+      writableLabelOf(tag_id),
   )
   const refs = Array.from(
     Map.groupBy(wanted, row => row.identity),
@@ -157,7 +157,7 @@ async function labelBlock(block: ScopeMailRef[], run: Run, signal: AbortSignal):
     for (const [path, refs] of Map.groupBy(block, ref => ref.mailbox_path)) {
       if (signal.aborted || run.interrupted) return
       const targets = refs.map(ref => run.targets.get(ref.pid)!)
-      const states = await writeTagLabels(db, client, accountId, path, targets, {
+      const states = await writeTagLabels(client, accountId, path, targets, {
         signal,
         labelUnseenOnly: true,
       })

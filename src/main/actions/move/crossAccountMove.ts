@@ -293,7 +293,7 @@ async function settleArrivals(
       identity: mail.messageId,
       tags: tagsOf({ ...mail, ...target }),
     }))
-    await labelCarriedTags(db, connection.client(), target.accountId, target.path, labelled)
+    await labelCarriedTags(connection.client(), target.accountId, target.path, labelled)
   })
   settleAccountChange(pidsOf(placed))
   settleThreadsOf(leftThreads)

@@ -27,7 +27,7 @@ export function followEndOfSession(): void {
 function endOfWindowsSession(): void {
   saveSessionEndDrafts()
   if (db?.open) {
-    saveHeldBackTagChanges(db)
+    saveHeldBackTagChanges()
     forgetStarts()
   }
   discardSealedPreviews('session-end')

@@ -10,7 +10,7 @@ import { saveHeldDraftOf } from '#main/compose/windows/SessionEndDrafts.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
-import { closeDB, db } from '#main/database/sqliteDatabase.ts'
+import { closeDB } from '#main/database/sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { openThreadWindows } from '#main/desktop/createThreadWindow.ts'
@@ -78,7 +78,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   await guarded(`stopBackgroundActivities ${reason} failed:`, stopBackgroundActivities)
   discardPlainCopies(reason, { withForward: true, withCompose: composeSavesConfirmed })
   discardSealedForwardExports(reason)
-  saveHeldBackTagChanges(db)
+  saveHeldBackTagChanges()
   forgetStarts()
   closeDB()
 }

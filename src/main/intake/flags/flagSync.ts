@@ -219,7 +219,7 @@ export function isSelectedGeneration({ client, mailboxPath, uidValidity }: Selec
 /** Looks again at the mails whose tag change was held back; returns how many. On Gmail the All Mail poll does. */
 export async function recheckHeldBackTagChanges(params: SelectedFolderParams): Promise<number> {
   if (params.isGmail || !isSelectedGeneration(params)) return 0
-  const uids = dueRecheckCopies(db, params.mailboxId, Date.now()).map(copy => copy.uid)
+  const uids = dueRecheckCopies(params.mailboxId, Date.now()).map(copy => copy.uid)
   if (uids.length > 0) await refreshFlagsForUids({ ...params, uids })
   return uids.length
 }

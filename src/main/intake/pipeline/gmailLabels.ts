@@ -40,11 +40,11 @@ export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null 
 
 function assignLabels(pid: number, labels: string[]): void {
   const now = Date.now()
-  const [copy] = copiesOfPids(db, [pid])
-  if (!copy || holdBackLabelsWhileQueued(db, copy, now)) return
+  const [copy] = copiesOfPids([pid])
+  if (!copy || holdBackLabelsWhileQueued(copy, now)) return
   const { accountId, identity, mailboxId } = copy
   for (const label of labels) {
-    const tagId = resolveOrAdoptLabel(db, label, LABEL_TAG_COLOR)?.tagId
+    const tagId = resolveOrAdoptLabel(label, LABEL_TAG_COLOR)?.tagId
     if (!tagId) continue
     const assignment = { tagId, accountId, identity }
     if (!isTagWriteRecent(accountId, identity, tagId, now)) {

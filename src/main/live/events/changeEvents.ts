@@ -241,7 +241,7 @@ function writeFlagReport(
   if (!pidOnUid && !isGmailAccount(accountId) && !queuedMovePidsForSync(db).has(pid)) return
   const rawFlags = message?.flags ?? event.flags
   // What the user has changed since is on its way to the server, which will report only what that changes there.
-  if (looks < MAX_LOOKS && (changedHere.has(pid) || queueOwesMail(db, pid)))
+  if (looks < MAX_LOOKS && (changedHere.has(pid) || queueOwesMail(pid)))
     early.push({ event: { ...event, uid, flags: rawFlags }, at, looks })
   if (changedHere.has(pid)) return
   // Only a folder that can hold a keyword proves by its absence that it was taken off.

@@ -96,7 +96,7 @@ function reconcile(row: LabelledRow, labels: string[], keywords: Set<string>): v
       VALUES (@tagId, @accountId, @identity, 'message-id')`).run({ ...row, tagId })
   }
   const unseen = wanted.filter(tagId => before.get(tagId) !== 1)
-  if (unseen.length > 0) markLabelsSeenOnMail(db, accountId, identity, unseen)
+  if (unseen.length > 0) markLabelsSeenOnMail(accountId, identity, unseen)
   for (const tagId of plan.remove) {
     db.prepare(`DELETE FROM mail_tag_metadata WHERE tag_id = @tagId AND ${OF_MAIL}`).run({ ...row, tagId })
   }

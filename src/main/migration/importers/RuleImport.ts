@@ -152,9 +152,9 @@ function mapWithDatabase(source: ParsedRule, lacksGuard: boolean, mailFolders: r
 function tagIdForImportedKey(value: string): number | undefined {
   const keyword = value.trim()
   if (!keyword) return undefined
-  const known = tagIdForKeyword(db, keyword)
+  const known = tagIdForKeyword(keyword)
   if (known) return known
-  const adopted = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
+  const adopted = resolveOrAdoptKeyword(keyword, mainTagNamer)
   if (adopted?.created) announceTagsUpdated()
-  return adopted?.tagId ?? tagIdForName(db, keyword) ?? undefined
+  return adopted?.tagId ?? tagIdForName(keyword) ?? undefined
 }

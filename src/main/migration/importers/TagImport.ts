@@ -1,5 +1,4 @@
 import { followTag } from '#main/automation/store/tagReferences.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { writeTag } from '#main/tags/catalogue/tagEditing.ts'
 import { restoreHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
@@ -44,12 +43,12 @@ export async function importTag(sourceTag: ParsedTag): Promise<TagImportResult> 
 /** The tag that has the keyword, else the one that has the name, else a new one. */
 function storeTag(source: ParsedTag, name: string, keyword: string | undefined) {
   const color = validColorOf(source)
-  const byKeyword = keyword ? tagIdForKeyword(db, keyword) : null
-  const byName = tagIdForName(db, name)
+  const byKeyword = keyword ? tagIdForKeyword(keyword) : null
+  const byName = tagIdForName(name)
   const existing = byKeyword ?? byName
-  const hiddenGroup = keyword ? hiddenGroupOf(db, 'keyword', keyword) : null
-  const formerId = hiddenGroup ? freeIdOfHiddenTag(db, hiddenGroup) : null
-  const tagId = existing ?? insertTag(db, { name, color }, formerId)
+  const hiddenGroup = keyword ? hiddenGroupOf('keyword', keyword) : null
+  const formerId = hiddenGroup ? freeIdOfHiddenTag(hiddenGroup) : null
+  const tagId = existing ?? insertTag({ name, color }, formerId)
   const stored = readTag(tagId)!
   writeTag({
     id: tagId,
@@ -58,10 +57,10 @@ function storeTag(source: ParsedTag, name: string, keyword: string | undefined) 
   })
   if (formerId && formerId !== tagId) followTag(formerId, tagId)
   if (keyword) {
-    unhideServerKeyword(db, 'keyword', keyword)
-    setPrimaryKeyword(db, tagId, keyword, ORIGIN)
-    if (hiddenGroup) restoreHiddenAssignments(db, hiddenGroup, tagId)
-  } else if (!existing) registerNewTag(db, tagId, name, ORIGIN)
+    unhideServerKeyword('keyword', keyword)
+    setPrimaryKeyword(tagId, keyword, ORIGIN)
+    if (hiddenGroup) restoreHiddenAssignments(hiddenGroup, tagId)
+  } else if (!existing) registerNewTag(tagId, name, ORIGIN)
   invalidateTagKeywords()
   return { createdTagId: tagId, alreadyExists: existing !== null }
 }

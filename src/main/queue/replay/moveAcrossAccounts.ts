@@ -163,7 +163,6 @@ async function finishArrived(
       return uid && identity ? [{ uid, identity, tags: tagsOf(target, mail) }] : []
     })
     await labelCarriedTags(
-      db,
       there.client(),
       target.accountId,
       target.path,

@@ -83,7 +83,7 @@ async function storeTag(mails: readonly FlagWrite[], tag: TagWireName): Promise<
   })
   const tagId = idOf(action.payload.tag_id)
   guarded('[OfflineQueue] could not note the Gmail label', () =>
-    noteLabelSet(db, accountId, tagId, tag.labelName, labelled),
+    noteLabelSet(accountId, tagId, tag.labelName, labelled),
   )
   const unstored = mails
     .filter(mail => isAdd(mail) && outcomes.get(mail.uid)?.state === 'noop')
@@ -101,7 +101,7 @@ function wireNameOf(payload: Payload): TagWireName {
   const keywords = textsIn(payload.keywords)
   return {
     keywordName: keywords[0] ?? (payload.is_gmail ? `$${name}` : name),
-    labelName: (payload.is_gmail ? labelToWrite(db, idOf(payload.tag_id)) : null) ?? name,
+    labelName: (payload.is_gmail ? labelToWrite(idOf(payload.tag_id)) : null) ?? name,
     removeKeywords: keywords,
   }
 }
@@ -118,7 +118,7 @@ function wireNameToAdd(
   if (stale) return stale
   const tag = wireNameOf(payload)
   const writeLabel =
-    Boolean(payload.is_gmail) && writesGmailLabels(db, accountId) && mayWriteLabel(db, tagId, tag.labelName)
+    Boolean(payload.is_gmail) && writesGmailLabels(db, accountId) && mayWriteLabel(tagId, tag.labelName)
   return { ...tag, writeLabel }
 }
 
@@ -126,11 +126,8 @@ function staleTagAdd(pid: number, tagId: number, keywords: string[]): string | n
   if (!tagId || !pid) return null
   // A tag that was hidden and shown again has a new id. Hiding acts on this device only.
   const current =
-    tagNameOf(db, tagId) === null
-      ? keywords.map(keyword => tagIdForKeyword(db, keyword)).find(Boolean)
-      : tagId
-  if (!current)
-    return keywords.some(keyword => isHiddenServerKeyword(db, 'keyword', keyword)) ? null : 'tag gone'
+    tagNameOf(tagId) === null ? keywords.map(keyword => tagIdForKeyword(keyword)).find(Boolean) : tagId
+  if (!current) return keywords.some(keyword => isHiddenServerKeyword('keyword', keyword)) ? null : 'tag gone'
   return identityOfPid(db, pid) && !tagIdsOfMail(pid).includes(current) ? 'not on the mail' : null
 }
 
@@ -139,18 +136,18 @@ function wireNameToRemove(payload: Payload, mail: ReplayTarget): TagWireName | s
   const tagId = idOf(payload.tag_id)
   const { keywordName, labelName, removeKeywords = [] } = wireNameOf(payload)
   const labels = payload.is_gmail
-    ? textsIn([labelName, ...textsIn(payload.labels), ...labelsOf(db, tagId), payload.tag_name])
+    ? textsIn([labelName, ...textsIn(payload.labels), ...labelsOf(tagId), payload.tag_name])
     : []
   // When they can't be read, the action fails and is tried again: one of them might lose its keyword.
   const others = tagId ? tagIdsOfMail(mail.mailPid).filter(id => id !== tagId) : []
 
   const keywordsLeft = distinctExcept(
     removeKeywords.length > 0 ? removeKeywords : [keywordName],
-    others.map(id => primaryKeyword(db, id)),
+    others.map(id => primaryKeyword(id)),
   )
   const labelsLeft = distinctExcept(
     labels,
-    others.map(id => primaryLabel(db, id)),
+    others.map(id => primaryLabel(id)),
   )
   if (keywordsLeft.length + labelsLeft.length === 0) return 'another tag on the mail is written so'
   return { keywordName, labelName, removeKeywords: keywordsLeft, removeLabels: labelsLeft }
@@ -204,7 +201,7 @@ export async function replayLabelAction(action: QueuedAction): Promise<void> {
     other => normalizeLabel(oldLabelOf(other)) === normalizeLabel(from),
   )
   if (isStillQueued || !labelTagAccountIds(db).every(other => writesGmailLabels(db, other))) return
-  dropLabelAliases(db, isRename ? textsIn(payload.aliases) : [from])
+  dropLabelAliases(isRename ? textsIn(payload.aliases) : [from])
 }
 
 function oldLabelOf({ action_type, payload }: QueuedAction): string {
@@ -213,8 +210,8 @@ function oldLabelOf({ action_type, payload }: QueuedAction): string {
 
 /** Deleting a label that has become some tag's own again would take that tag off its mails. */
 function labelWrittenByTagAgain(label: string): boolean {
-  const tagId = tagIdForLabel(db, label)
-  return tagId !== null && normalizeLabel(primaryLabel(db, tagId)) === normalizeLabel(label)
+  const tagId = tagIdForLabel(label)
+  return tagId !== null && normalizeLabel(primaryLabel(tagId)) === normalizeLabel(label)
 }
 
 /** A later rename will bring the name back, so the deletion has to make room for it. */

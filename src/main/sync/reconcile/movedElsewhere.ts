@@ -27,7 +27,7 @@ export function followMailsMovedElsewhere(accountId: number): void {
     for (const copy of findCopies.all({ accountId, identity, newestPid }))
       noteTagsTakenOff(flags, { ...copy, accountId })
   // Once the rows are forgotten, only the held-back changes know of the tags.
-  if (gone.length > 0) saveHeldBackTagChanges(db)
+  if (gone.length > 0) saveHeldBackTagChanges()
   db.transaction(() => {
     if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
     noteFoldersCompared(accountId)

@@ -97,7 +97,7 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     const ids = sourceIds.filter(id => id !== target.id)
     if (ids.length === 0) return { success: false, error: 'nothing_to_merge', ...nothing }
     const sources = ids.flatMap(id => readTag(id) ?? [])
-    const replacesKeywords = sources.flatMap(tag => keywordsOf(db, tag.id))
+    const replacesKeywords = sources.flatMap(tag => keywordsOf(tag.id))
     const toTarget = { tagId: target.id, add: true, replacesKeywords }
     const { carriers, result: added } = await changeCarriers(ids, toTarget)
     if (carriers.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
@@ -117,9 +117,9 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
       if (!deletion?.tagRowDeleted) continue
       result.deletedSourceCount++
       // One that was never written on Gmail has no label of its own yet, and would take that of the source for it.
-      if (deletion.labelsLeft.length > 0 && primaryLabel(db, target.id) === null)
-        registerTagLabel(db, target.id, target.name, 'app')
-      for (const label of deletion.labelsLeft) addTagAlias(db, target.id, 'label', label, 'rename')
+      if (deletion.labelsLeft.length > 0 && primaryLabel(target.id) === null)
+        registerTagLabel(target.id, target.name, 'app')
+      for (const label of deletion.labelsLeft) addTagAlias(target.id, 'label', label, 'rename')
     }
 
     result.keptCount = kept.size
@@ -138,11 +138,11 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
 
 /** Its assignments, keywords and labels go with the row. Rules and smart folders that name it go on with its heir. */
 export function deleteTagRow(tagId: number, heirId?: number): void {
-  const name = tagNameOf(db, tagId) ?? ''
+  const name = tagNameOf(tagId) ?? ''
   if (heirId) {
     followTag(tagId, heirId)
     followMergedTag(tagId, heirId)
-    renameInSearches('tagName', name, tagNameOf(db, heirId)!)
+    renameInSearches('tagName', name, tagNameOf(heirId)!)
   } else markRulesNamingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()
@@ -155,7 +155,7 @@ async function deleteEverywhere(
 ): Promise<Deletion | null> {
   try {
     const wire = wireTagFor(tag)
-    const labels = labelsOf(db, tag.id)
+    const labels = labelsOf(tag.id)
     const { carriers, result } = await changeCarriers([tag.id], { tagId: tag.id, add: false, kept })
     const counts = countsOf(result)
     const { spared = [], released = [] } = Object.groupBy(carriers, copy =>
@@ -170,11 +170,11 @@ async function deleteEverywhere(
       db.prepare(DELETE_OTHER_ASSIGNMENTS).run(tag.id, JSON.stringify(spared))
       return { ...counts, tagRowDeleted: false, labelsLeft: labels }
     }
-    const keywords = heirId ? keywordsOf(db, tag.id) : []
-    inTagTransaction(db, () => {
+    const keywords = heirId ? keywordsOf(tag.id) : []
+    inTagTransaction(() => {
       deleteTagRow(tag.id, heirId)
       // A server may still have them, and a sync would make the tag anew.
-      for (const keyword of keywords) addTagAlias(db, heirId!, 'keyword', keyword, 'rename')
+      for (const keyword of keywords) addTagAlias(heirId!, 'keyword', keyword, 'rename')
     })
     const labelsLeft = await guarded(
       'deleteTag: could not delete the Gmail labels',
@@ -214,7 +214,7 @@ function keyOf({ accountId, identity }: MessageRef): string {
 
 /** The messages that did not get the tag. */
 function refusedIn({ failedPids, notPermittedPids }: ApplyTagResult): string[] {
-  return copiesOfPids(db, [...failedPids, ...notPermittedPids]).map(keyOf)
+  return copiesOfPids([...failedPids, ...notPermittedPids]).map(keyOf)
 }
 
 function countsOf({ failedPids, enqueuedPids, localOnlyPids }: ApplyTagResult): ServerCounts {

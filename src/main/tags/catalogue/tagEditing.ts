@@ -19,9 +19,9 @@ export function createTag(rawName: string, rawColor: string): CreateTagResult {
   try {
     const definition = checkedDefinition(rawName, rawColor, null)
     if (typeof definition === 'string') return { success: false, error: definition }
-    const id = inTagTransaction(db, () => {
-      const tagId = insertTag(db, definition)
-      registerNewTag(db, tagId, definition.name)
+    const id = inTagTransaction(() => {
+      const tagId = insertTag(definition)
+      registerNewTag(tagId, definition.name)
       return tagId
     })
     broadcast('mail-tags-updated')
@@ -43,7 +43,7 @@ export async function createOrNameTag(rawName: string, rawColor: string): Promis
 function namelessTagFor(name: string): number | null {
   const keyword = encodeTagKeyword(name)
   const decoded = decodeTagKeyword(keyword)
-  const id = tagIdForKeyword(db, keyword)
+  const id = tagIdForKeyword(keyword)
   const isNameless = id !== null && decoded.kind === 'opaque' && readTag(id)?.name.includes(decoded.hint)
   return isNameless ? id : null
 }
@@ -78,7 +78,7 @@ export function setTagsColor(tagIds: unknown, rawColor: unknown): SetTagsColorRe
     const changed = positiveIds(tagIds)
       .flatMap(id => readTag(id) ?? [])
       .filter(tag => tag.color_hex !== color_hex)
-    inTagTransaction(db, () => {
+    inTagTransaction(() => {
       for (const tag of changed) writeTag({ ...tag, color_hex })
     })
     for (const tag of changed) writeTagColorChangeEvents({ ...tag, color_hex }, tag.color_hex)
@@ -107,7 +107,7 @@ function checkedDefinition(
   if (name === '') return 'empty'
   if (isReservedTagName(name)) return 'reserved'
   if (!color) return 'invalid_color'
-  return (tagIdForName(db, name) ?? ownId) === ownId ? { name, color } : 'duplicate'
+  return (tagIdForName(name) ?? ownId) === ownId ? { name, color } : 'duplicate'
 }
 
 async function renameLabelOfTag({ id, name }: TagRow): Promise<void> {

@@ -19,9 +19,9 @@ import { deleteTagRow } from './tagDeletion.ts'
 export function hideTags(tagIds: unknown): { hidden: number } {
   const tags = positiveIds(tagIds).flatMap(id => readTag(id) ?? [])
   if (tags.length === 0) return { hidden: 0 }
-  inTagTransaction(db, () => {
+  inTagTransaction(() => {
     for (const { id } of tags) {
-      hideTagServerKeywords(db, id)
+      hideTagServerKeywords(id)
       deleteTagRow(id)
     }
   })
@@ -36,7 +36,7 @@ export function hideTags(tagIds: unknown): { hidden: number } {
  * those of all mails.
  */
 export async function showHiddenTag(group: string): Promise<boolean> {
-  const restored = inTagTransaction(db, () => restoreHiddenTag(db, group, mainTagNamer))
+  const restored = inTagTransaction(() => restoreHiddenTag(group, mainTagNamer))
   if (!restored) return false
   if (restored.formerId) followTag(restored.formerId, restored.tagId)
   if (restored.labels.length > 0) {

@@ -87,7 +87,7 @@ export async function applyTagChanges(
     if (pids.length === 0) return resultOf(new Map())
     const tag = readTag(tagId)
     if (tag) {
-      const readMessages = (portion: number[]) => messagesOfPids(db, portion)
+      const readMessages = (portion: number[]) => messagesOfPids(portion)
       const messages = options.inPortions ? await inPortions(pids, readMessages) : [readMessages(pids)]
       const messageOf = new Map(messages.flatMap(portion => [...portion]))
       const all = writes.map(write => ({ ...write, message: messageOf.get(write.pid) }))

@@ -78,7 +78,7 @@ async function writeBatch(
   const uids = [...items.keys()]
   const uidValidities = new Map(batch.map(({ item }) => [item.uid, item.uidValidity]))
   const isGmail = accountLabelsAreTags(db, accountId)
-  const writeLabel = writesGmailLabels(db, accountId) && mayWriteLabel(db, tag.id, tag.label)
+  const writeLabel = writesGmailLabels(db, accountId) && mayWriteLabel(tag.id, tag.label)
   const name = { ...wireNameFor(tag), writeLabel }
   try {
     if (!batch[0]!.add) {
@@ -93,7 +93,7 @@ async function writeBatch(
       return message && outcome?.state === 'success' && outcome.label === 'set' ? [message.identity] : []
     })
     guarded('applyTagChanges: could not note the Gmail label', () =>
-      noteLabelSet(db, accountId, tag.id, tag.label, labelled),
+      noteLabelSet(accountId, tag.id, tag.label, labelled),
     )
     return outcomes
   } catch (error) {

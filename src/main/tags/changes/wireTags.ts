@@ -29,9 +29,9 @@ export interface TagWireName {
 }
 
 export function wireTagFor({ id, name }: { id: number; name: string }): WireTag {
-  const keywords = keywordsOf(db, id)
-  const label = labelToWrite(db, id) ?? name
-  const others = labelsOf(db, id).filter(other => normalizeLabel(other) !== normalizeLabel(label))
+  const keywords = keywordsOf(id)
+  const label = labelToWrite(id) ?? name
+  const others = labelsOf(id).filter(other => normalizeLabel(other) !== normalizeLabel(label))
   return {
     id,
     name,
@@ -43,7 +43,7 @@ export function wireTagFor({ id, name }: { id: number; name: string }): WireTag 
 
 export function wireNameFor({ id, label, labels, keywords }: WireTag): TagWireName {
   // A tag that was renamed may still be written under its former name, which this one has now.
-  const removeLabels = labels.filter(name => (tagIdForLabel(db, name) ?? id) === id)
+  const removeLabels = labels.filter(name => (tagIdForLabel(name) ?? id) === id)
   const [keywordName] = keywords as [string]
   return { labelName: label, keywordName, removeKeywords: keywords, removeLabels }
 }

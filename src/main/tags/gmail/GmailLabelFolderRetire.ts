@@ -97,7 +97,7 @@ function retiredFoldersOf(accountId: number, folders: readonly FolderRow[]): Ret
   )
   const tagIdOf = ({ id, path }: FolderRow) => {
     if (!named.includes(id) || !isWritableGmailLabel(path)) return null
-    return tagIdForLabel(db, path) ?? resolveOrAdoptLabel(db, path, LABEL_TAG_COLOR)?.tagId ?? null
+    return tagIdForLabel(path) ?? resolveOrAdoptLabel(path, LABEL_TAG_COLOR)?.tagId ?? null
   }
   return new Map(
     folders.map(folder => [folder.id, { accountId, label: folder.path, tagId: tagIdOf(folder) }]),

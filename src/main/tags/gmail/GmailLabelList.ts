@@ -99,7 +99,7 @@ export async function reconcileGmailLabelList(
 }
 
 function factsOf(accountId: number, label: string): VanishedLabel | null {
-  const tagId = tagIdForLabel(db, label)
+  const tagId = tagIdForLabel(label)
   if (tagId === null) return null
   const carriers = db.prepare(CARRIERS).pluck().all({ accountId, tagId }).map(String)
   const assignment = db
@@ -148,21 +148,21 @@ async function mailsOnLabels(client: ImapFlow, labels: string[]): Promise<Map<st
 
 /** The tag that a sync made from the label a moment ago, before the list could tell that it is a renamed one. */
 function freshTagOf(label: string): number | null {
-  const mapping = mappingOf(db, 'label', label)
-  if (mapping?.origin !== 'gmail-label' || labelsOf(db, mapping.tagId).length !== 1) return null
+  const mapping = mappingOf('label', label)
+  if (mapping?.origin !== 'gmail-label' || labelsOf(mapping.tagId).length !== 1) return null
   return isNamedLike(mapping.tagId, label) ? mapping.tagId : null
 }
 
 function lastingOwnerOf(label: string): number | null {
-  return freshTagOf(label) === null ? tagIdForLabel(db, label) : null
+  return freshTagOf(label) === null ? tagIdForLabel(label) : null
 }
 
 function isNamedLike(tagId: number, label: string): boolean {
-  return tagNameKey(tagNameOf(db, tagId) ?? '') === tagNameKey(label)
+  return tagNameKey(tagNameOf(tagId) ?? '') === tagNameKey(label)
 }
 
 function applyRename(accountId: number, from: string, to: string): void {
-  const moves = labelsMovedBy(db, from, to)
+  const moves = labelsMovedBy(from, to)
   // First, since a label stands for one tag only: the fresh tag must let go of the new path.
   const regained = moves.flatMap(({ label, path }) => {
     const fresh = freshTagOf(path)
@@ -170,11 +170,8 @@ function applyRename(accountId: number, from: string, to: string): void {
       ? []
       : [{ tagId: label.tagId, pids: foldInto(fresh, label.tagId) }]
   })
-  const aliases = renameLabelsInStore(db, from, to, 'gmail-label')
-  dropLabelAliases(
-    db,
-    aliases.filter(alias => !carriedElsewhere(accountId, alias)),
-  )
+  const aliases = renameLabelsInStore(from, to, 'gmail-label')
+  dropLabelAliases(aliases.filter(alias => !carriedElsewhere(accountId, alias)))
   for (const { label, path } of moves) {
     if (isNamedLike(label.tagId, label.value)) renameTagLocally(label.tagId, path)
   }
@@ -185,7 +182,7 @@ function applyRename(accountId: number, from: string, to: string): void {
 
 /** Returns the mails that gained `into` by it. */
 function foldInto(from: number, into: number): number[] {
-  return inTagTransaction(db, () => {
+  return inTagTransaction(() => {
     const regained = db.prepare<object, number>(PIDS_WITH_ONE_TAG_ONLY).pluck().all({ from, into })
     db.prepare(COPY_ASSIGNMENTS).run({ from, into })
     deleteTagRow(from, into)
@@ -196,8 +193,7 @@ function foldInto(from: number, into: number): number[] {
 function renameTagLocally(tagId: number, label: string): void {
   const name = canonicalTagName(label)
   const old = readTag(tagId)
-  if (!old || old.name === name || isReservedTagName(name) || (tagIdForName(db, name) ?? tagId) !== tagId)
-    return
+  if (!old || old.name === name || isReservedTagName(name) || (tagIdForName(name) ?? tagId) !== tagId) return
   writeTag({ ...old, name })
   writeTagRenameEvents({ ...old, name }, old.name, 'imap_sync')
 }
@@ -206,7 +202,7 @@ function renameTagLocally(tagId: number, label: string): void {
 function applyDeletion(accountId: number, label: string, tagId: number, listed: string[]): void {
   const stillListed = new Set(listed.map(normalizeLabel))
   stillListed.delete(normalizeLabel(label))
-  if (!labelsOf(db, tagId).some(other => stillListed.has(normalizeLabel(other)))) {
+  if (!labelsOf(tagId).some(other => stillListed.has(normalizeLabel(other)))) {
     const pids = db
       .prepare<object, number>(`SELECT m.pid FROM ${SEEN_WITH_LABEL}`)
       .pluck()
@@ -214,7 +210,7 @@ function applyDeletion(accountId: number, label: string, tagId: number, listed: 
     void applyTagToMailItems(tagId, false, resolveTagTargetsForPids(pids), QUIETLY)
   }
   if (carriedElsewhere(accountId, label)) return
-  forgetLabel(db, label)
+  forgetLabel(label)
   if (!db.prepare(ANY_ASSIGNMENT).get({ tagId })) deleteTagRow(tagId)
 }
 

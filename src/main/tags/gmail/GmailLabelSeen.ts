@@ -1,4 +1,4 @@
-import type { Connection } from '#main/database/connection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { registerTagLabel } from '../keywords/TagKeywordStore.ts'
 
 /** `label_seen` tells a tag whose label was taken off in Gmail from one that only ever was a keyword. */
@@ -7,42 +7,25 @@ const OF_IDENTITIES = `
   tag_id = @tagId AND mail_account_id = @accountId AND identity IN (SELECT value FROM json_each(@identities))`
 
 /** Changes existing assignments only; returns how many. */
-function markLabelSeen(
-  db: Connection,
-  accountId: number,
-  tagId: number,
-  identities: Iterable<string>,
-): number {
+function markLabelSeen(accountId: number, tagId: number, identities: Iterable<string>): number {
   return db
     .prepare(`UPDATE mail_tag_metadata SET label_seen = 1 WHERE label_seen = 0 AND ${OF_IDENTITIES}`)
     .run({ accountId, tagId, identities: JSON.stringify([...identities]) }).changes
 }
 
-export function markLabelsSeenOnMail(
-  db: Connection,
-  accountId: number,
-  identity: string,
-  tagIds: Iterable<number>,
-): number {
-  return [...tagIds].reduce((changed, tagId) => changed + markLabelSeen(db, accountId, tagId, [identity]), 0)
+export function markLabelsSeenOnMail(accountId: number, identity: string, tagIds: Iterable<number>): number {
+  return [...tagIds].reduce((changed, tagId) => changed + markLabelSeen(accountId, tagId, [identity]), 0)
 }
 
 /** After the app set the label on these messages: it stands for the tag from now on. */
-export function noteLabelSet(
-  db: Connection,
-  accountId: number,
-  tagId: number,
-  label: string,
-  identities: string[],
-): void {
+export function noteLabelSet(accountId: number, tagId: number, label: string, identities: string[]): void {
   if (identities.length === 0) return
-  registerTagLabel(db, tagId, label, 'app')
-  markLabelSeen(db, accountId, tagId, identities)
+  registerTagLabel(tagId, label, 'app')
+  markLabelSeen(accountId, tagId, identities)
 }
 
 /** Those of the messages that still carry the tag. */
 export function assignedIdentities(
-  db: Connection,
   accountId: number,
   tagId: number,
   identities: Iterable<string>,

@@ -66,14 +66,14 @@ function serially<T>(body: () => Promise<T>): Promise<T> {
 async function renameInTurn(tagId: number, to: string): Promise<LabelRenameReport> {
   const accounts = labelTagAccountIds(db)
   const writing = accounts.filter(accountId => gmailTagLabelsEnabled(db, accountId))
-  const from = labelToWrite(db, tagId)
+  const from = labelToWrite(tagId)
   const report = { queued: 0, failed: 0 }
   if (writing.length === 0 || !from || !to || from === to) return report
-  const isTaken = (tagIdForLabel(db, to) ?? tagId) !== tagId
+  const isTaken = (tagIdForLabel(to) ?? tagId) !== tagId
   if (isTaken || !isWritableGmailLabel(from) || !isWritableGmailLabel(to))
     return { ...report, keptLabel: from }
 
-  const aliases = renameLabelsInStore(db, from, to)
+  const aliases = renameLabelsInStore(from, to)
   const rename: LabelOperation = {
     run: client => renameOrMergeGmailLabel(client, from, to),
     enqueue: accountId => enqueueAction('rename_label', accountId, { tag_id: tagId, from, to, aliases }),
@@ -83,12 +83,12 @@ async function renameInTurn(tagId: number, to: string): Promise<LabelRenameRepor
     if (state === 'queued' || state === 'failed') report[state]++
   }
   // An account that has not seen the rename still carries the old spellings.
-  if (writing.length === accounts.length && report.queued + report.failed === 0) dropLabelAliases(db, aliases)
+  if (writing.length === accounts.length && report.queued + report.failed === 0) dropLabelAliases(aliases)
   return report
 }
 
 async function deleteInTurn(labels: string[]): Promise<string[]> {
-  const doomed = labels.filter(label => isWritableGmailLabel(label) && tagIdForLabel(db, label) === null)
+  const doomed = labels.filter(label => isWritableGmailLabel(label) && tagIdForLabel(label) === null)
   const accounts = labelTagAccountIds(db)
   if (doomed.length === 0 || accounts.length === 0) return labels
 

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import type { Connection } from '#main/database/connection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { writesGmailLabels } from '#main/localCopy/accounts/GmailAccount.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -24,7 +24,6 @@ const LABEL_WRITE_STATES = ['offline', 'failed', 'not-run', 'labelled', 'skipped
 type LabelWriteState = (typeof LABEL_WRITE_STATES)[number]
 
 interface Folder {
-  db: Connection
   client: ImapFlow
   accountId: number
   path: string
@@ -33,7 +32,6 @@ interface Folder {
 
 /** Returns a state for each UID and tag id. Never throws. */
 export async function writeTagLabels(
-  db: Connection,
   client: ImapFlow,
   accountId: number,
   path: string,
@@ -53,7 +51,7 @@ export async function writeTagLabels(
     if (signal?.aborted) break
     const written = await guarded(
       `[gmail-labels] could not set the labels of tags in account ${accountId}`,
-      () => writeLabelOfTag({ db, client, accountId, path, labelUnseenOnly }, tagId, ofTag),
+      () => writeLabelOfTag({ client, accountId, path, labelUnseenOnly }, tagId, ofTag),
     )
     for (const { uid } of ofTag) states.get(uid)!.set(tagId, written?.get(uid) ?? 'failed')
     if (written?.values().some(state => state === 'offline')) break
@@ -69,21 +67,20 @@ export function mailLabelState(states: ReadonlyMap<number, LabelWriteState> | un
 
 /** After mails came into a Gmail account with their tags. Returns how many labels were set. */
 export async function labelCarriedTags(
-  db: Connection,
   client: ImapFlow,
   accountId: number,
   path: string,
   targets: readonly LabelWriteTarget[],
 ): Promise<number> {
-  const states = await writeTagLabels(db, client, accountId, path, targets)
+  const states = await writeTagLabels(client, accountId, path, targets)
   return [...states.values()].flatMap(ofMail => [...ofMail.values()]).filter(state => state === 'labelled')
     .length
 }
 
 /** The label that the tag is written as; null when it may not be written as one and stays a keyword. */
-export function writableLabelOf(db: Connection, tagId: number): string | null {
-  const label = labelToWrite(db, tagId) ?? tagNameOf(db, tagId)
-  return label !== null && mayWriteLabel(db, tagId, label) ? label : null
+export function writableLabelOf(tagId: number): string | null {
+  const label = labelToWrite(tagId) ?? tagNameOf(tagId)
+  return label !== null && mayWriteLabel(tagId, label) ? label : null
 }
 
 async function writeLabelOfTag(
@@ -91,8 +88,8 @@ async function writeLabelOfTag(
   tagId: number,
   mails: LabelWriteTarget[],
 ): Promise<Map<number, LabelWriteState>> {
-  const { db, client, accountId, path, labelUnseenOnly } = folder
-  const label = writableLabelOf(db, tagId)
+  const { client, accountId, path, labelUnseenOnly } = folder
+  const label = writableLabelOf(tagId)
   if (label === null) return new Map(mails.map(mail => [mail.uid, 'skipped']))
   const identities = new Map(mails.map(mail => [mail.uid, mail.identity]))
   const identitiesOf = (uids: number[]) => uids.map(uid => identities.get(uid)!)
@@ -100,8 +97,8 @@ async function writeLabelOfTag(
 
   // Asked again under the folder's lock: the user or the sync may have changed the tag while that was waited for.
   const stillWanted = (uids: number[]): number[] => {
-    const isSameLabel = writableLabelOf(db, tagId) === label
-    const assigned = assignedIdentities(db, accountId, tagId, identitiesOf(uids), { labelUnseenOnly })
+    const isSameLabel = writableLabelOf(tagId) === label
+    const assigned = assignedIdentities(accountId, tagId, identitiesOf(uids), { labelUnseenOnly })
     for (const uid of uids) {
       if (!isSameLabel) states.set(uid, 'not-run')
       else if (!assigned.has(identities.get(uid)!)) states.set(uid, 'skipped')
@@ -113,7 +110,7 @@ async function writeLabelOfTag(
   const endTagWrites = beginTagWrites(identitiesOf(uids).map(identity => ({ accountId, identity, tagId })))
   let outcomes: TagStoreOutcomes
   try {
-    const name = { labelName: label, keywordName: primaryKeyword(db, tagId)!, writeLabel: true }
+    const name = { labelName: label, keywordName: primaryKeyword(tagId)!, writeLabel: true }
     const uidValidities = new Map(mails.map(mail => [mail.uid, mail.uidValidity ?? 0]))
     outcomes = await applyTagAddBatch(client, uids, path, name, true, {
       uidValidities,
@@ -128,7 +125,7 @@ async function writeLabelOfTag(
   }
 
   for (const uid of uids) if (!states.has(uid)) states.set(uid, stateOf(outcomes.get(uid)))
-  noteLabelSet(db, accountId, tagId, label, identitiesOf(uids.filter(uid => states.get(uid) === 'labelled')))
+  noteLabelSet(accountId, tagId, label, identitiesOf(uids.filter(uid => states.get(uid) === 'labelled')))
   return states
 }
 

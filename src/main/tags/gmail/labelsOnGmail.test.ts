@@ -54,14 +54,14 @@ test('a tag is written as label and keyword, and both go with it', async () => {
   const tagId = newTag('Büro Süd')
   assert.equal((await setTag(tagId, true, pid)).serverState, 'synced')
   assert.deepEqual(await onGmail(), ['Büro Süd', 'B=c3=bcro=20S=c3=bcd'])
-  assert.deepEqual(labelsOf(db, tagId), ['Büro Süd'])
+  assert.deepEqual(labelsOf(tagId), ['Büro Süd'])
   assert.equal((await setTag(tagId, false, pid)).serverState, 'synced')
   assert.deepEqual(await onGmail(), ['', ''])
 })
 
 test('a removal is judged by what Gmail shows afterwards', async () => {
   const { pid, onGmail } = await deliver(['Sticky'])
-  const tagId = tagIdForLabel(db, 'Sticky')!
+  const tagId = tagIdForLabel('Sticky')!
   account.proxy.onCommand(/-X-GM-LABELS/, { refuse: 'OK Success' })
   account.proxy.onCommand(/STORE.*\\Deleted/, { refuse: 'NO [CANNOT] No' })
   assert.equal((await setTag(tagId, false, pid)).serverState, 'failed')
@@ -74,12 +74,12 @@ test('a removal is judged by what Gmail shows afterwards', async () => {
 
 test('the label follows a renamed or deleted tag, also from offline', async () => {
   const { pid, onGmail } = await deliver(['First'])
-  const tagId = tagIdForLabel(db, 'First')!
+  const tagId = tagIdForLabel('First')!
   await editTag(tagId, 'Zwölf', '000000')
-  assert.deepEqual([await onGmail(), labelsOf(db, tagId)], [['Zwölf', ''], ['Zwölf']])
+  assert.deepEqual([await onGmail(), labelsOf(tagId)], [['Zwölf', ''], ['Zwölf']])
 
   await whileOffline(() => editTag(tagId, 'Third', '000000'))
-  assert.deepEqual(labelsOf(db, tagId), ['Third', 'Zwölf'])
+  assert.deepEqual(labelsOf(tagId), ['Third', 'Zwölf'])
   await drainQueue()
   assert.deepEqual(await onGmail(), ['Third', ''])
 
@@ -95,7 +95,7 @@ test('the label follows a renamed or deleted tag, also from offline', async () =
 
 test('a new tag under the former name of another one leaves that one its label', async () => {
   const { pid, onGmail } = await deliver(['Desk'])
-  await editTag(tagIdForLabel(db, 'Desk')!, 'Sent', '000000')
+  await editTag(tagIdForLabel('Desk')!, 'Sent', '000000')
   const tagId = newTag('Desk')
   await setTag(tagId, true, pid)
   await setTag(tagId, false, pid)
@@ -110,14 +110,14 @@ test('a new tag under the former name of another one leaves that one its label',
 test('a hidden tag that is shown again is on all mails that have its label by now', async () => {
   const hidden = await deliver(['Travel'])
   const left = await deliver(['Travel'])
-  const tagId = tagIdForLabel(db, 'Travel')!
+  const tagId = tagIdForLabel('Travel')!
   hideTags([tagId])
   const arrived = await deliver(['Travel'])
   left.setLabels([])
   await account.sync()
   assert.deepEqual(tagsOf(hidden.pid), [])
 
-  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  await showHiddenTag(listHiddenTags()[0]!.group)
   await account.sync()
   assert.deepEqual(
     [hidden, left, arrived].map(({ pid }) => tagsOf(pid)),
@@ -128,45 +128,42 @@ test('a hidden tag that is shown again is on all mails that have its label by no
 test('a rename onto a label that exists merges the two', async () => {
   const { onGmail } = await deliver(['Draft name'])
   await (await account.other()).mailboxCreate('Taken')
-  await editTag(tagIdForLabel(db, 'Draft name')!, 'Taken', '000000')
+  await editTag(tagIdForLabel('Draft name')!, 'Taken', '000000')
   assert.deepEqual(await onGmail(), ['Taken', ''])
 })
 
 test('while Gmail still deletes the label of a merged tag, its keyword stands for the other one', async () => {
   await deliver(['Client A'])
-  const [source, target] = [tagIdForLabel(db, 'Client A')!, newTag('Client B')]
-  const keyword = primaryKeyword(db, source)!
+  const [source, target] = [tagIdForLabel('Client A')!, newTag('Client B')]
+  const keyword = primaryKeyword(source)!
   account.proxy.onCommand(/ DELETE /, { delay: 1_000 }, 1)
   const merging = mergeTags([source], target)
-  await until(() => tagNameOf(db, source) === null)
-  assert.equal(tagIdForKeyword(db, keyword), target)
+  await until(() => tagNameOf(source) === null)
+  assert.equal(tagIdForKeyword(keyword), target)
   assert.equal((await merging).deletedSourceCount, 1)
 })
 
 test('a label that is merged into a new tag without a network gives way to that of the new one', async () => {
   const { pid, onGmail } = await deliver(['Client C'])
   const target = newTag('Clients')
-  await whileOffline(() => mergeTags([tagIdForLabel(db, 'Client C')!], target))
+  await whileOffline(() => mergeTags([tagIdForLabel('Client C')!], target))
   await drainQueue()
   await account.sync()
   const listed = (await (await account.other()).list()).map(folder => folder.path)
   assert.deepEqual([await onGmail(), tagsOf(pid)], [['Clients', 'Clients'], ['Clients']])
-  assert.deepEqual([listed.includes('Client C'), labelsOf(db, target)], [false, ['Clients']])
+  assert.deepEqual([listed.includes('Client C'), labelsOf(target)], [false, ['Clients']])
 })
 
 test('a label renamed or deleted in Gmail reaches its tag', async () => {
   const { pid } = await deliver(['Old', 'Gone'])
-  const [renamed, deleted] = ['Old', 'Gone'].map(label => tagIdForLabel(db, label)!) as [number, number]
+  const [renamed, deleted] = ['Old', 'Gone'].map(label => tagIdForLabel(label)!) as [number, number]
   await (await account.other('INBOX')).mailboxRename('Old', 'New')
   await account.sync()
-  assert.deepEqual(
-    [tagNameOf(db, renamed), labelsOf(db, renamed), tagsOf(pid)],
-    ['New', ['New'], ['Gone', 'New']],
-  )
+  assert.deepEqual([tagNameOf(renamed), labelsOf(renamed), tagsOf(pid)], ['New', ['New'], ['Gone', 'New']])
 
   await (await account.other()).mailboxDelete('Gone')
   await account.sync()
-  assert.deepEqual([tagNameOf(db, deleted), tagsOf(pid)], [null, ['New']])
+  assert.deepEqual([tagNameOf(deleted), tagsOf(pid)], [null, ['New']])
 })
 
 test('a label that the user hides from mail programs stays on its mails, and so does its tag', async () => {

@@ -1,5 +1,5 @@
-import type { Connection } from '#main/database/connection.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { restoreHeldBack, snapshotHeldBack } from './HeldBackTagChanges.ts'
 
 const SAVED_KEY = 'held_back_tag_changes_v1'
@@ -8,7 +8,7 @@ const SAVED_KEY = 'held_back_tag_changes_v1'
 let saved = '[]'
 
 /** Writes only what has changed. Synchronous, so that it also serves when the system logs the user off. Never throws. */
-export function saveHeldBackTagChanges(db: Connection): number {
+export function saveHeldBackTagChanges(): number {
   if (!db?.open) return 0
   const now = Date.now()
   try {
@@ -25,7 +25,7 @@ export function saveHeldBackTagChanges(db: Connection): number {
 }
 
 /** The row stays until a save replaces it: the app may end before. Never throws. */
-export function loadHeldBackTagChanges(db: Connection): number {
+export function loadHeldBackTagChanges(): number {
   try {
     saved = '[]'
     const value = readNote(SAVED_KEY, db)

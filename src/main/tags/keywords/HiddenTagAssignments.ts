@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
 
 /**
@@ -25,17 +26,17 @@ const FORGET = `
       SELECT hidden_group FROM ignored_tag_keywords
       WHERE kind = 'keyword' AND value IN (SELECT value FROM json_each(@keywords)))`
 
-export function keepHiddenAssignments(db: Connection, tagId: number, group: string): number {
+export function keepHiddenAssignments(tagId: number, group: string): number {
   return tableExists(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
 }
 
 /** Another device has taken the keywords off the mail. */
-export function forgetHiddenAssignments(db: Connection, pid: number, keywords: readonly string[]): void {
+export function forgetHiddenAssignments(pid: number, keywords: readonly string[]): void {
   if (keywords.length > 0) db.prepare(FORGET).run({ pid, keywords: JSON.stringify(keywords) })
 }
 
 /** Returns how many came back; the group keeps none afterwards. */
-export function restoreHiddenAssignments(db: Connection, group: string, tagId: number): number {
+export function restoreHiddenAssignments(group: string, tagId: number): number {
   if (!tableExists(db, 'hidden_tag_assignments')) return 0
   const withLabels = JSON.stringify(labelTagAccountIds(db))
   const restored = db.prepare(RESTORE).run({ group, tagId, withLabels }).changes

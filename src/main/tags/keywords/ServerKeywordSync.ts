@@ -1,4 +1,4 @@
-import type { Connection } from '#main/database/connection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import type { TagNamer } from '../MainTagNamer.ts'
 import { classifyServerKeyword } from '../TagKeywordCodec.ts'
 import { assignTag, carriesTag, copiesOfPids, type MailCopy, unassignTag } from '../tagAssignments.ts'
@@ -52,7 +52,6 @@ const UIDS_IN_FOLDER = `
 
 /** Never throws. */
 export function syncServerKeywords(
-  db: Connection,
   pid: number,
   state: { rawFlags: unknown; removal?: RemovalContext | null },
   namer: TagNamer,
@@ -61,22 +60,22 @@ export function syncServerKeywords(
   const isReport = state.rawFlags instanceof Set || Array.isArray(state.rawFlags)
   const removal = isReport && state.removal && !state.removal.viaMessageIdFallback ? state.removal : null
   try {
-    const keywords = tagCandidatesIn(db, state.rawFlags)
-    const oldKeywords = removal ? oldTagKeywords(db, pid, removal, now) : new Set<string>()
+    const keywords = tagCandidatesIn(state.rawFlags)
+    const oldKeywords = removal ? oldTagKeywords(pid, removal, now) : new Set<string>()
     if (removal) {
       const vanished = serverKeywordSet(removal.oldFlags).difference(serverKeywordSet(state.rawFlags))
       const lost = [...vanished].filter(keyword => removal.allowsKeyword(keyword))
-      forgetHiddenAssignments(db, pid, lost)
+      forgetHiddenAssignments(pid, lost)
     }
-    const [copy] = keywords.length + oldKeywords.size > 0 ? copiesOfPids(db, [pid]) : []
+    const [copy] = keywords.length + oldKeywords.size > 0 ? copiesOfPids([pid]) : []
     if (!copy) {
       if (removal) settleKeywordEdges(pid)
       return emptyOutcome()
     }
 
     const newKeywords = serverKeywordSet(state.rawFlags)
-    if (queueOwesMessage(db, copy)) {
-      const refetch = keywords.some(keyword => !carriesKeywordTag(db, copy, keyword))
+    if (queueOwesMessage(copy)) {
+      const refetch = keywords.some(keyword => !carriesKeywordTag(copy, keyword))
       const notBefore = now + QUEUE_RETRY_MS
       if (removal && copy.uid > 0) {
         const lost = [...oldKeywords.difference(newKeywords)]
@@ -85,13 +84,13 @@ export function syncServerKeywords(
       return emptyOutcome()
     }
 
-    const { added, createdTags, refetch } = adopt(db, copy, keywords, namer, now)
+    const { added, createdTags, refetch } = adopt(copy, keywords, namer, now)
     const notBefore = now + RECENT_TAG_WRITE_MS
     if (!removal || copy.uid <= 0) {
       if (refetch && copy.uid > 0) requestRefetch(pid, copy, notBefore, now)
       return { added, removed: [], createdTags }
     }
-    const { removed, lost } = drop(db, copy, { oldKeywords, newKeywords, removal }, now)
+    const { removed, lost } = drop(copy, { oldKeywords, newKeywords, removal }, now)
     settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore }, now)
     return { added, removed, createdTags }
   } catch (error) {
@@ -101,9 +100,9 @@ export function syncServerKeywords(
 }
 
 /** The keywords of a flag state that are tags or may become tags. */
-export function tagCandidatesIn(db: Connection, flags: unknown): string[] {
+export function tagCandidatesIn(flags: unknown): string[] {
   return keywordsIn(flags).filter(
-    keyword => classifyServerKeyword(keyword) === 'candidate' || tagIdForKeyword(db, keyword) !== null,
+    keyword => classifyServerKeyword(keyword) === 'candidate' || tagIdForKeyword(keyword) !== null,
   )
 }
 
@@ -111,18 +110,14 @@ export function tagCandidatesIn(db: Connection, flags: unknown): string[] {
  * True when the caller must take up none of the mail's Gmail labels now: read before the queue has run, they would
  * restore a tag that the user took off. The copy is looked at again later.
  */
-export function holdBackLabelsWhileQueued(db: Connection, copy: MailCopy, now: number): boolean {
-  if (!queueOwesMessage(db, copy)) return false
+export function holdBackLabelsWhileQueued(copy: MailCopy, now: number): boolean {
+  if (!queueOwesMessage(copy)) return false
   if (copy.uid > 0) requestRefetch(copy.pid, copy, now + QUEUE_RETRY_MS, now)
   return true
 }
 
 /** Claims the folder's copies whose flags are due for another look; the caller fetches and writes them. */
-export function dueRecheckCopies(
-  db: Connection,
-  mailboxId: string,
-  now = Date.now(),
-): { pid: number; uid: number }[] {
+export function dueRecheckCopies(mailboxId: string, now = Date.now()): { pid: number; uid: number }[] {
   const pids = claimDueForMailbox(mailboxId, now).map(copy => copy.pid)
   if (pids.length === 0) return []
   const copies = db
@@ -137,34 +132,32 @@ function emptyOutcome(): KeywordSyncOutcome {
 }
 
 /** What the copy lost while its change was held back counts as old too, though its stored flags no longer show it. */
-function oldTagKeywords(db: Connection, pid: number, removal: RemovalContext, now: number): Set<string> {
+function oldTagKeywords(pid: number, removal: RemovalContext, now: number): Set<string> {
   const keywords = [...serverKeywordSet(removal.oldFlags), ...heldBackLost(pid, now)]
-  return new Set(keywords.filter(keyword => tagIdForKeyword(db, keyword) !== null))
+  return new Set(keywords.filter(keyword => tagIdForKeyword(keyword) !== null))
 }
 
-function carriesKeywordTag(db: Connection, copy: MailCopy, keyword: string): boolean {
-  const tagId = tagIdForKeyword(db, keyword)
-  return tagId !== null && carriesTag(db, { ...copy, tagId })
+function carriesKeywordTag(copy: MailCopy, keyword: string): boolean {
+  const tagId = tagIdForKeyword(keyword)
+  return tagId !== null && carriesTag({ ...copy, tagId })
 }
 
-function adopt(db: Connection, copy: MailCopy, keywords: string[], namer: TagNamer, now: number) {
+function adopt(copy: MailCopy, keywords: string[], namer: TagNamer, now: number) {
   const added: number[] = []
   let createdTags = 0
   let refetch = false
   for (const keyword of keywords) {
-    const tag = resolveOrAdoptKeyword(db, keyword, namer)
+    const tag = resolveOrAdoptKeyword(keyword, namer)
     if (!tag) continue
     if (tag.created) createdTags++
     const assignment = { ...copy, tagId: tag.tagId }
-    if (isTagWriteRecent(copy.accountId, copy.identity, tag.tagId, now))
-      refetch ||= !carriesTag(db, assignment)
-    else if (assignTag(db, assignment)) added.push(tag.tagId)
+    if (isTagWriteRecent(copy.accountId, copy.identity, tag.tagId, now)) refetch ||= !carriesTag(assignment)
+    else if (assignTag(assignment)) added.push(tag.tagId)
   }
   return { added, createdTags, refetch }
 }
 
 function drop(
-  db: Connection,
   copy: MailCopy,
   report: { oldKeywords: Set<string>; newKeywords: Set<string>; removal: RemovalContext },
   now: number,
@@ -177,9 +170,9 @@ function drop(
 
   const otherCopies = db.prepare<MailCopy, { flags: unknown }>(FLAGS_OF_OTHER_COPIES).all(copy)
   const elsewhere = new Set(otherCopies.flatMap(other => [...serverKeywordSet(other.flags)]))
-  for (const tagId of new Set(Array.from(vanished, keyword => tagIdForKeyword(db, keyword)))) {
-    if (tagId === null || !carriesTag(db, { ...copy, tagId })) continue
-    const tagKeywords = keywordsOf(db, tagId).map(normalizeLabel)
+  for (const tagId of new Set(Array.from(vanished, keyword => tagIdForKeyword(keyword)))) {
+    if (tagId === null || !carriesTag({ ...copy, tagId })) continue
+    const tagKeywords = keywordsOf(tagId).map(normalizeLabel)
     const verdict = tagDropVerdict(tagKeywords, {
       oldKeywords,
       newKeywords,
@@ -188,7 +181,7 @@ function drop(
       recent: isTagWriteRecent(copy.accountId, copy.identity, tagId, now),
     })
     if (verdict === 'later') lost.push(...tagKeywords.filter(keyword => vanished.has(keyword)))
-    if (verdict === 'drop' && unassignTag(db, { ...copy, tagId })) removed.push(tagId)
+    if (verdict === 'drop' && unassignTag({ ...copy, tagId })) removed.push(tagId)
   }
   return { removed, lost }
 }

@@ -1,4 +1,4 @@
-import type { Connection } from '#main/database/connection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { isWritableGmailLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import { encodeTagKeyword, keywordsForExistingTag } from '../TagKeywordCodec.ts'
 import { normalizeLabel, tagNameKey } from '../tagNameRules.ts'
@@ -16,74 +16,74 @@ import {
  * keeps it. A tag is written under its primary keyword, which never follows a rename; its label does.
  */
 
-export function tagNameOf(db: Connection, tagId: number): string | null {
-  return tagSnapshot(db).names.get(tagId) ?? null
+export function tagNameOf(tagId: number): string | null {
+  return tagSnapshot().names.get(tagId) ?? null
 }
 
-export function tagIdForName(db: Connection, name: string): number | null {
-  return tagSnapshot(db).idsByName.get(tagNameKey(name)) ?? null
+export function tagIdForName(name: string): number | null {
+  return tagSnapshot().idsByName.get(tagNameKey(name)) ?? null
 }
 
-export function tagIdForKeyword(db: Connection, keyword: string): number | null {
-  return mappingOf(db, 'keyword', keyword)?.tagId ?? null
+export function tagIdForKeyword(keyword: string): number | null {
+  return mappingOf('keyword', keyword)?.tagId ?? null
 }
 
-export function tagIdForLabel(db: Connection, label: string): number | null {
-  return mappingOf(db, 'label', label)?.tagId ?? null
+export function tagIdForLabel(label: string): number | null {
+  return mappingOf('label', label)?.tagId ?? null
 }
 
-export function mappingOf(db: Connection, kind: MappingKind, value: string): Mapping | undefined {
-  return tagSnapshot(db).owners.get(mappingKey(kind, value))
+export function mappingOf(kind: MappingKind, value: string): Mapping | undefined {
+  return tagSnapshot().owners.get(mappingKey(kind, value))
 }
 
-export function isHiddenServerKeyword(db: Connection, kind: MappingKind, value: string): boolean {
-  return tagSnapshot(db).hidden.has(mappingKey(kind, value))
+export function isHiddenServerKeyword(kind: MappingKind, value: string): boolean {
+  return tagSnapshot().hidden.has(mappingKey(kind, value))
 }
 
 /** The keyword that the tag is set with; null when there is no such tag. */
-export function primaryKeyword(db: Connection, tagId: number): string | null {
-  return keywordsOf(db, tagId)[0] ?? null
+export function primaryKeyword(tagId: number): string | null {
+  return keywordsOf(tagId)[0] ?? null
 }
 
 /** The primary one first, derived from the name where none is stored; empty when there is no such tag. */
-export function keywordsOf(db: Connection, tagId: number): string[] {
-  const stored = mappingsOf(db, tagId, 'keyword')
+export function keywordsOf(tagId: number): string[] {
+  const stored = mappingsOf(tagId, 'keyword')
   const values = stored.map(mapping => mapping.value)
-  const name = tagNameOf(db, tagId)
+  const name = tagNameOf(tagId)
   if (stored[0]?.isPrimary || name === null) return values
-  const { primary } = keywordsForExistingTag(name, keyTaken(db, tagId))
+  const { primary } = keywordsForExistingTag(name, keyTaken(tagId))
   return [primary, ...values.filter(value => value.toLowerCase() !== primary.toLowerCase())]
 }
 
-export function keywordOriginOf(db: Connection, tagId: number): TagOrigin {
-  return primaryMapping(db, tagId, 'keyword')?.origin ?? 'app'
+export function keywordOriginOf(tagId: number): TagOrigin {
+  return primaryMapping(tagId, 'keyword')?.origin ?? 'app'
 }
 
 /** The primary one first. */
-export function labelsOf(db: Connection, tagId: number): string[] {
-  return mappingsOf(db, tagId, 'label').map(mapping => mapping.value)
+export function labelsOf(tagId: number): string[] {
+  return mappingsOf(tagId, 'label').map(mapping => mapping.value)
 }
 
-export function primaryLabel(db: Connection, tagId: number): string | null {
-  return primaryMapping(db, tagId, 'label')?.value ?? null
+export function primaryLabel(tagId: number): string | null {
+  return primaryMapping(tagId, 'label')?.value ?? null
 }
 
 /** A merge leaves a tag the labels of others; it goes on writing its own. Null without any label. */
-export function labelToWrite(db: Connection, tagId: number): string | null {
-  const labels = labelsOf(db, tagId)
-  const nameKey = tagNameKey(tagNameOf(db, tagId) ?? '')
-  return primaryLabel(db, tagId) ?? labels.find(label => tagNameKey(label) === nameKey) ?? labels[0] ?? null
+export function labelToWrite(tagId: number): string | null {
+  const labels = labelsOf(tagId)
+  const nameKey = tagNameKey(tagNameOf(tagId) ?? '')
+  return primaryLabel(tagId) ?? labels.find(label => tagNameKey(label) === nameKey) ?? labels[0] ?? null
 }
 
 /** Not under another tag's label, nor for a deleted tag, which its label would bring back. */
-export function mayWriteLabel(db: Connection, tagId: number, label: string): boolean {
-  if (!isWritableGmailLabel(label) || tagNameOf(db, tagId) === null) return false
-  const owner = tagIdForLabel(db, label)
-  return owner === null ? !isHiddenServerKeyword(db, 'label', label) : owner === tagId
+export function mayWriteLabel(tagId: number, label: string): boolean {
+  if (!isWritableGmailLabel(label) || tagNameOf(tagId) === null) return false
+  const owner = tagIdForLabel(label)
+  return owner === null ? !isHiddenServerKeyword('label', label) : owner === tagId
 }
 
 /** False when the value has an owner, or when it would be a second primary one. Never throws. */
-export function insertMapping(db: Connection, { kind, value, tagId, isPrimary, origin }: Mapping): boolean {
+export function insertMapping({ kind, value, tagId, isPrimary, origin }: Mapping): boolean {
   try {
     const { changes } = db
       .prepare(
@@ -100,57 +100,41 @@ export function insertMapping(db: Connection, { kind, value, tagId, isPrimary, o
 }
 
 /** Gives a tag that was just made its primary keyword, and returns it. */
-export function registerNewTag(
-  db: Connection,
-  tagId: number,
-  name: string,
-  origin: TagOrigin = 'app',
-): string {
-  const value = encodeTagKeyword(name, keyTaken(db, tagId))
-  insertMapping(db, { kind: 'keyword', value, tagId, isPrimary: true, origin })
+export function registerNewTag(tagId: number, name: string, origin: TagOrigin = 'app'): string {
+  const value = encodeTagKeyword(name, keyTaken(tagId))
+  insertMapping({ kind: 'keyword', value, tagId, isPrimary: true, origin })
   return value
 }
 
 /** For a tag that earlier versions of the app wrote as "$Name". */
-export function registerExistingTag(db: Connection, tagId: number, name: string, origin: TagOrigin): void {
-  if (primaryMapping(db, tagId, 'keyword')) return
-  const { primary, aliases } = keywordsForExistingTag(name, keyTaken(db, tagId))
-  insertMapping(db, { kind: 'keyword', value: primary, tagId, isPrimary: true, origin })
-  for (const alias of aliases) addTagAlias(db, tagId, 'keyword', alias, 'legacy')
+export function registerExistingTag(tagId: number, name: string, origin: TagOrigin): void {
+  if (primaryMapping(tagId, 'keyword')) return
+  const { primary, aliases } = keywordsForExistingTag(name, keyTaken(tagId))
+  insertMapping({ kind: 'keyword', value: primary, tagId, isPrimary: true, origin })
+  for (const alias of aliases) addTagAlias(tagId, 'keyword', alias, 'legacy')
 }
 
-export function addTagAlias(
-  db: Connection,
-  tagId: number,
-  kind: MappingKind,
-  value: string,
-  origin: TagOrigin,
-): boolean {
-  return !mappingOf(db, kind, value) && insertMapping(db, { kind, value, tagId, isPrimary: false, origin })
+export function addTagAlias(tagId: number, kind: MappingKind, value: string, origin: TagOrigin): boolean {
+  return !mappingOf(kind, value) && insertMapping({ kind, value, tagId, isPrimary: false, origin })
 }
 
 /** The former primary keyword stays as an alias. False when another tag owns the keyword. */
-export function setPrimaryKeyword(
-  db: Connection,
-  tagId: number,
-  keyword: string,
-  origin: TagOrigin,
-): boolean {
-  const owned = mappingOf(db, 'keyword', keyword)
+export function setPrimaryKeyword(tagId: number, keyword: string, origin: TagOrigin): boolean {
+  const owned = mappingOf('keyword', keyword)
   if (owned && owned.tagId !== tagId) return false
-  makePrimary(db, { kind: 'keyword', value: owned?.value ?? keyword, tagId, origin })
+  makePrimary({ kind: 'keyword', value: owned?.value ?? keyword, tagId, origin })
   return true
 }
 
 /** Lets the label stand for the tag, as its primary one when it has none. False when another tag owns it. */
-export function registerTagLabel(db: Connection, tagId: number, label: string, origin: TagOrigin): boolean {
+export function registerTagLabel(tagId: number, label: string, origin: TagOrigin): boolean {
   const value = label.trim()
-  const owned = mappingOf(db, 'label', value)
+  const owned = mappingOf('label', value)
   if (value === '' || (owned && owned.tagId !== tagId)) return false
-  const isPrimary = primaryLabel(db, tagId) === null
-  if (!owned) return insertMapping(db, { kind: 'label', value, tagId, isPrimary, origin })
+  const isPrimary = primaryLabel(tagId) === null
+  if (!owned) return insertMapping({ kind: 'label', value, tagId, isPrimary, origin })
   try {
-    if (isPrimary) makePrimary(db, owned)
+    if (isPrimary) makePrimary(owned)
   } catch (error) {
     console.error(`[tag-keywords] could not make a label primary for tag ${tagId}:`, error)
   }
@@ -164,25 +148,20 @@ function renamedPath(label: string, from: string, to: string): string | null {
 }
 
 /** Every stored label that a rename concerns, with its new path. */
-export function labelsMovedBy(db: Connection, from: string, to: string): { label: Mapping; path: string }[] {
-  return [...tagSnapshot(db).mappings.values()].flat().flatMap(label => {
+export function labelsMovedBy(from: string, to: string): { label: Mapping; path: string }[] {
+  return [...tagSnapshot().mappings.values()].flat().flatMap(label => {
     const path = label.kind === 'label' ? renamedPath(label.value, from, to) : null
     return path === null ? [] : [{ label, path }]
   })
 }
 
 /** Returns the old forms that stay as aliases: an account that has not seen the rename yet still carries them. */
-export function renameLabelsInStore(
-  db: Connection,
-  from: string,
-  to: string,
-  origin: TagOrigin = 'rename',
-): string[] {
+export function renameLabelsInStore(from: string, to: string, origin: TagOrigin = 'rename'): string[] {
   if (from.trim() === '' || to.trim() === '') return []
   const aliases: string[] = []
-  for (const { label, path } of labelsMovedBy(db, from.trim(), to.trim())) {
+  for (const { label, path } of labelsMovedBy(from.trim(), to.trim())) {
     try {
-      if (moveLabel(db, label, path, origin)) aliases.push(label.value)
+      if (moveLabel(label, path, origin)) aliases.push(label.value)
     } catch (error) {
       console.error(`[tag-keywords] could not rename the label of tag ${label.tagId}:`, error)
     }
@@ -191,12 +170,11 @@ export function renameLabelsInStore(
 }
 
 /** Primary labels stay. Returns how many went. */
-export function dropLabelAliases(db: Connection, values: readonly string[]): number {
+export function dropLabelAliases(values: readonly string[]): number {
   let dropped = 0
   for (const value of new Set(values.map(value => value.trim()))) {
     try {
       dropped += write(
-        db,
         `DELETE FROM tag_keywords WHERE kind = 'label' AND value = ? AND is_primary = 0`,
         value,
       )
@@ -207,9 +185,9 @@ export function dropLabelAliases(db: Connection, values: readonly string[]): num
   return dropped
 }
 
-export function forgetLabel(db: Connection, value: string): boolean {
+export function forgetLabel(value: string): boolean {
   try {
-    return write(db, `DELETE FROM tag_keywords WHERE kind = 'label' AND value = ?`, value.trim()) > 0
+    return write(`DELETE FROM tag_keywords WHERE kind = 'label' AND value = ?`, value.trim()) > 0
   } catch (error) {
     console.error('[tag-keywords] could not forget a label:', error)
     return false
@@ -217,42 +195,41 @@ export function forgetLabel(db: Connection, value: string): boolean {
 }
 
 /** Whether the old form stays behind as an alias. */
-function moveLabel(db: Connection, label: Mapping, path: string, origin: TagOrigin): boolean {
+function moveLabel(label: Mapping, path: string, origin: TagOrigin): boolean {
   if (normalizeLabel(path) === normalizeLabel(label.value)) {
-    write(db, `UPDATE tag_keywords SET value = ? WHERE kind = 'label' AND value = ?`, path, label.value)
+    write(`UPDATE tag_keywords SET value = ? WHERE kind = 'label' AND value = ?`, path, label.value)
     return false
   }
-  const owned = mappingOf(db, 'label', path)
+  const owned = mappingOf('label', path)
   if (owned && owned.tagId !== label.tagId) return false
-  if (label.isPrimary) makePrimary(db, owned ?? { ...label, value: path, origin })
-  else addTagAlias(db, label.tagId, 'label', path, origin)
+  if (label.isPrimary) makePrimary(owned ?? { ...label, value: path, origin })
+  else addTagAlias(label.tagId, 'label', path, origin)
   return true
 }
 
-function makePrimary(db: Connection, { kind, value, tagId, origin }: Omit<Mapping, 'isPrimary'>): void {
-  write(db, 'UPDATE tag_keywords SET is_primary = 0 WHERE kind = ? AND tag_id = ?', kind, tagId)
+function makePrimary({ kind, value, tagId, origin }: Omit<Mapping, 'isPrimary'>): void {
+  write('UPDATE tag_keywords SET is_primary = 0 WHERE kind = ? AND tag_id = ?', kind, tagId)
   write(
-    db,
     `INSERT INTO tag_keywords (kind, value, tag_id, is_primary, origin) VALUES (?, ?, ?, 1, ?)
      ON CONFLICT (kind, value) DO UPDATE SET is_primary = 1, origin = excluded.origin`,
     ...[kind, value, tagId, origin],
   )
 }
 
-function write(db: Connection, sql: string, ...params: (string | number)[]): number {
+function write(sql: string, ...params: (string | number)[]): number {
   invalidateTagKeywords()
   return db.prepare(sql).run(...params).changes
 }
 
-function mappingsOf(db: Connection, tagId: number, kind: MappingKind): Mapping[] {
-  return (tagSnapshot(db).mappings.get(tagId) ?? []).filter(mapping => mapping.kind === kind)
+function mappingsOf(tagId: number, kind: MappingKind): Mapping[] {
+  return (tagSnapshot().mappings.get(tagId) ?? []).filter(mapping => mapping.kind === kind)
 }
 
-function primaryMapping(db: Connection, tagId: number, kind: MappingKind): Mapping | undefined {
-  return mappingsOf(db, tagId, kind).find(mapping => mapping.isPrimary)
+function primaryMapping(tagId: number, kind: MappingKind): Mapping | undefined {
+  return mappingsOf(tagId, kind).find(mapping => mapping.isPrimary)
 }
 
 /** A tag may not be given another tag's keyword, nor one that the user hid. */
-function keyTaken(db: Connection, tagId: number): (key: string) => boolean {
-  return key => (tagIdForKeyword(db, key) ?? tagId) !== tagId || isHiddenServerKeyword(db, 'keyword', key)
+function keyTaken(tagId: number): (key: string) => boolean {
+  return key => (tagIdForKeyword(key) ?? tagId) !== tagId || isHiddenServerKeyword('keyword', key)
 }

@@ -1,5 +1,5 @@
-import type { Connection } from '#main/database/connection.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { HiddenTag } from '../channels.ts'
@@ -56,7 +56,7 @@ const HIDDEN_ROWS = `
   FROM ignored_tag_keywords ORDER BY is_primary DESC, value`
 
 /** Returns the group. The caller then deletes the tag. */
-export function hideTagServerKeywords(db: Connection, tagId: number): string {
+export function hideTagServerKeywords(tagId: number): string {
   const now = Date.now()
   const group = `${tagId}:${now}`
   const hide = (kind: MappingKind, values: string[], primary: string | null | undefined) => {
@@ -64,16 +64,16 @@ export function hideTagServerKeywords(db: Connection, tagId: number): string {
       db.prepare(HIDE).run({ kind, value, now, group, tagId, isPrimary: Number(value === primary) })
     }
   }
-  const keywords = keywordsOf(db, tagId)
+  const keywords = keywordsOf(tagId)
   hide('keyword', keywords, keywords[0])
-  hide('label', labelsOf(db, tagId), primaryLabel(db, tagId))
+  hide('label', labelsOf(tagId), primaryLabel(tagId))
   invalidateTagKeywords()
-  keepHiddenAssignments(db, tagId, group)
+  keepHiddenAssignments(tagId, group)
   dropOrphanedHiddenAssignments(db)
   return group
 }
 
-export function listHiddenTags(db: Connection, namer?: TagNamer): HiddenTag[] {
+export function listHiddenTags(namer?: TagNamer): HiddenTag[] {
   if (!tableExists(db, 'ignored_tag_keywords')) return []
   const rows = db.prepare<[], HiddenRow>(HIDDEN_ROWS).all()
   // What was hidden before groups existed stands alone.
@@ -86,37 +86,37 @@ export function listHiddenTags(db: Connection, namer?: TagNamer): HiddenTag[] {
  * Null when nothing is hidden under the group. A tag of that name made meanwhile takes the keywords and labels
  * over. Mails on Gmail, and those that got a keyword meanwhile, are found again by what their server says.
  */
-export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer): RestoredTag | null {
-  const entry = listHiddenTags(db, namer).find(candidate => candidate.group === group)
+export function restoreHiddenTag(group: string, namer: TagNamer): RestoredTag | null {
+  const entry = listHiddenTags(namer).find(candidate => candidate.group === group)
   if (!entry) return null
   const { keywords, labels } = entry
-  for (const keyword of keywords) unhideServerKeyword(db, 'keyword', keyword)
-  for (const label of labels) unhideServerKeyword(db, 'label', label)
+  for (const keyword of keywords) unhideServerKeyword('keyword', keyword)
+  for (const label of labels) unhideServerKeyword('label', label)
 
-  const namesake = tagIdForName(db, entry.name)
-  const freeId = freeIdOfHiddenTag(db, group)
-  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color }, freeId)
+  const namesake = tagIdForName(entry.name)
+  const freeId = freeIdOfHiddenTag(group)
+  const tagId = namesake ?? insertTag({ name: canonicalTagName(entry.name), color: entry.color }, freeId)
   // A tag that has a primary one already keeps it.
   const restore = (mapping: Mapping) =>
-    insertMapping(db, mapping) || insertMapping(db, { ...mapping, isPrimary: false })
+    insertMapping(mapping) || insertMapping({ ...mapping, isPrimary: false })
   for (const value of keywords) {
     restore({ kind: 'keyword', value, tagId, isPrimary: value === keywords[0], origin: 'server' })
   }
   for (const value of labels) {
     restore({ kind: 'label', value, tagId, isPrimary: value === entry.primaryLabel, origin: 'gmail-label' })
   }
-  const restoredAssignments = restoreHiddenAssignments(db, group, tagId)
+  const restoredAssignments = restoreHiddenAssignments(group, tagId)
   const formerId = tagId === freeId ? null : freeId
   return { tagId, keywords, labels, created: namesake === null, formerId, restoredAssignments }
 }
 
 /** What rules and smart folders still know the tag by; null when another tag has it. */
-export function freeIdOfHiddenTag(db: Connection, group: string): number | null {
+export function freeIdOfHiddenTag(group: string): number | null {
   const id = Number.parseInt(group, 10)
-  return id && tagNameOf(db, id) === null ? id : null
+  return id && tagNameOf(id) === null ? id : null
 }
 
-export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string): string | null {
+export function hiddenGroupOf(kind: MappingKind, value: string): string | null {
   if (!tableExists(db, 'ignored_tag_keywords')) return null
   const group = db.prepare<[string, string], string | null>(
     'SELECT hidden_group FROM ignored_tag_keywords WHERE kind = ? AND value = ?',
@@ -124,7 +124,7 @@ export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string):
   return group.pluck().get(kind, value) ?? null
 }
 
-export function unhideServerKeyword(db: Connection, kind: MappingKind, value: string): boolean {
+export function unhideServerKeyword(kind: MappingKind, value: string): boolean {
   invalidateTagKeywords()
   return (
     db.prepare('DELETE FROM ignored_tag_keywords WHERE kind = ? AND value = ?').run(kind, value).changes > 0

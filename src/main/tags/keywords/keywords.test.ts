@@ -62,8 +62,8 @@ function storeMail(messageId: string | null, flags: string[] = [], mailboxId = '
   )
 }
 
-const adopt = (keyword: string) => resolveOrAdoptKeyword(db, keyword, mainTagNamer)
-const adoptLabel = (label: string) => resolveOrAdoptLabel(db, label, '2563eb')
+const adopt = (keyword: string) => resolveOrAdoptKeyword(keyword, mainTagNamer)
+const adoptLabel = (label: string) => resolveOrAdoptLabel(label, '2563eb')
 const pidsWhere = (condition: string, id: number) =>
   db.prepare(`SELECT pid FROM mails m WHERE ${condition}`).pluck().all({ id })
 const carriers = (tagId: number) => pidsWhere(hasAnyOfTagIdsSql('@id'), tagId)
@@ -75,13 +75,13 @@ test('names are cleaned, and refused when empty, reserved or taken', async () =>
     assert.deepEqual(createTag(name, '000000'), { success: false, error })
   assert.deepEqual(createTag('x', 'abc'), { success: false, error: 'invalid_color' })
   assert.deepEqual(await editTag(id, 'ÜBER all', 'AABBCC'), { success: true })
-  assert.deepEqual(keywordsOf(db, id), ['=c3=9cber=20all'])
+  assert.deepEqual(keywordsOf(id), ['=c3=9cber=20all'])
 })
 
 test('a keyword finds the tag of its name, or makes one', () => {
   const work = newTag('Rück frage')
   assert.deepEqual(adopt('R&APw-ck_frage'), { tagId: work, created: false })
-  assert.equal(keywordsOf(db, work).length, 2)
+  assert.equal(keywordsOf(work).length, 2)
   assert.equal(adopt('$label1')?.created, true)
   for (const keyword of ['$Junk', '\\Seen', '=6aunk']) assert.equal(adopt(keyword), null)
   assert.deepEqual(
@@ -102,7 +102,7 @@ test('a long Japanese tag of another device, which its keyword does not name, ge
     success: true,
     tag: { id: tagId, name, color_hex: 'AABBCC' },
   })
-  assert.deepEqual(keywordsOf(db, tagId), [keyword])
+  assert.deepEqual(keywordsOf(tagId), [keyword])
   assert.partialDeepStrictEqual(await createOrNameTag(name, 'AABBCC'), { error: 'duplicate' })
 })
 
@@ -111,16 +111,16 @@ test('labels: what becomes a tag, what a rename takes along, and what may be wri
     label => adoptLabel(label)!.tagId,
   )
   assert.equal(adoptLabel('SNOOZED'), null)
-  assert.deepEqual(labelsOf(db, year!), ['[2024]'])
-  assert.deepEqual(renameLabelsInStore(db, 'work', 'Job'), ['Work', 'Work/Snoozed'])
+  assert.deepEqual(labelsOf(year!), ['[2024]'])
+  assert.deepEqual(renameLabelsInStore('work', 'Job'), ['Work', 'Work/Snoozed'])
   assert.deepEqual(
-    [work, nested, workshop].map(id => labelToWrite(db, id!)),
+    [work, nested, workshop].map(id => labelToWrite(id!)),
     ['Job', 'Job/Snoozed', 'Workshop'],
   )
-  assert.deepEqual(renameLabelsInStore(db, 'Workshop', 'WORKSHOP'), [])
-  assert.deepEqual(labelsOf(db, workshop!), ['WORKSHOP'])
+  assert.deepEqual(renameLabelsInStore('Workshop', 'WORKSHOP'), [])
+  assert.deepEqual(labelsOf(workshop!), ['WORKSHOP'])
   assert.deepEqual(
-    ['Job', 'Free', 'workshop', 'Inbox', 'a//b'].map(label => mayWriteLabel(db, work!, label)),
+    ['Job', 'Free', 'workshop', 'Inbox', 'a//b'].map(label => mayWriteLabel(work!, label)),
     [true, true, false, false, false],
   )
 })
@@ -141,9 +141,9 @@ test('a keyword that leaves a copy drops its tag only when that can be trusted',
   for (const [index, [why, isDropped, { allows = true, fallback, now = [], otherCopy }]] of cases.entries()) {
     const pid = storeMail(`drop${index}@x`)
     if (otherCopy) storeMail(`drop${index}@x`, otherCopy, '1-Old')
-    assert.deepEqual(syncServerKeywords(db, pid, { rawFlags: new Set(['K']) }, mainTagNamer).added, [tagId])
+    assert.deepEqual(syncServerKeywords(pid, { rawFlags: new Set(['K']) }, mainTagNamer).added, [tagId])
     const removal = { oldFlags: '["k"]', allowsKeyword: () => allows, viaMessageIdFallback: fallback }
-    const { removed } = syncServerKeywords(db, pid, { rawFlags: now, removal }, mainTagNamer)
+    const { removed } = syncServerKeywords(pid, { rawFlags: now, removal }, mainTagNamer)
     assert.deepEqual(removed, isDropped ? [tagId] : [], why)
   }
 })
@@ -153,22 +153,21 @@ test("a report that crosses the app's own write is held back, also over a restar
   const pid = storeMail('held@x')
   const report = (oldFlags: string[], now: number) =>
     syncServerKeywords(
-      db,
       pid,
       { rawFlags: [], removal: { oldFlags, allowsKeyword: () => true } },
       mainTagNamer,
       now,
     )
-  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
   beginTagWrites([{ accountId: 1, identity: 'held@x', tagId }])()
   assert.deepEqual(report(['k'], Date.now()).removed, [])
 
-  assert.equal(saveHeldBackTagChanges(db), 1)
+  assert.equal(saveHeldBackTagChanges(), 1)
   forgetAllHeldBack()
-  assert.equal(loadHeldBackTagChanges(db), 1)
+  assert.equal(loadHeldBackTagChanges(), 1)
   // The app ended before its next save.
   forgetAllHeldBack()
-  assert.equal(loadHeldBackTagChanges(db), 1)
+  assert.equal(loadHeldBackTagChanges(), 1)
   const later = Date.now() + RECENT_TAG_WRITE_MS + 1
   assert.deepEqual([hasDueForMailbox('1-INBOX'), hasDueForMailbox('1-INBOX', later)], [false, true])
   assert.deepEqual(report([], later).removed, [tagId])
@@ -181,26 +180,26 @@ test('a tag that was taken away just before the app was closed is gone days late
   const pid = storeMail('asleep@x')
   const report = (oldFlags: string[]) => {
     const removal = { oldFlags, allowsKeyword: () => true }
-    return syncServerKeywords(db, pid, { rawFlags: [], removal }, mainTagNamer).removed
+    return syncServerKeywords(pid, { rawFlags: [], removal }, mainTagNamer).removed
   }
-  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
   beginTagWrites([{ accountId: 1, identity: 'asleep@x', tagId }])()
   assert.deepEqual(report(['k']), [])
-  saveHeldBackTagChanges(db)
+  saveHeldBackTagChanges()
   forgetAllHeldBack()
   t.mock.timers.setTime(Date.now() + 3 * 86_400_000)
-  assert.equal(loadHeldBackTagChanges(db), 1)
+  assert.equal(loadHeldBackTagChanges(), 1)
   assert.deepEqual(report([]), [tagId])
 })
 
 test('while the queue cannot be read, no keyword that is gone takes its tag along', t => {
   newTag('K')
   const pid = storeMail('owed@x')
-  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 10_000 })
   db.exec('ALTER TABLE pending_actions RENAME TO unreadable')
   const removal = { oldFlags: ['k'], allowsKeyword: () => true }
-  const { removed } = syncServerKeywords(db, pid, { rawFlags: [], removal }, mainTagNamer)
+  const { removed } = syncServerKeywords(pid, { rawFlags: [], removal }, mainTagNamer)
   db.exec('ALTER TABLE unreadable RENAME TO pending_actions')
   assert.deepEqual([removed, heldBackLost(pid)], [[], ['k']])
 })
@@ -236,10 +235,10 @@ test('a hidden tag is not adopted again, and comes back with its mails', async (
 
   assert.deepEqual(hideTags([tagId, 999]), { hidden: 1 })
   assert.equal(adopt('todo'), null)
-  assert.deepEqual(keywordsOf(db, newTag('ToDo')), ['ToDo_1'])
-  assert.equal(await showHiddenTag(listHiddenTags(db)[0]!.group), true)
+  assert.deepEqual(keywordsOf(newTag('ToDo')), ['ToDo_1'])
+  assert.equal(await showHiddenTag(listHiddenTags()[0]!.group), true)
   const shown = adopt('todo')!.tagId
-  assert.deepEqual(keywordsOf(db, shown), ['ToDo_1', 'todo'])
+  assert.deepEqual(keywordsOf(shown), ['ToDo_1', 'todo'])
   assert.deepEqual(carriers(shown).sort(), [onServer, local].sort())
   assert.equal(await showHiddenTag('nothing'), false)
 })
@@ -247,7 +246,7 @@ test('a hidden tag is not adopted again, and comes back with its mails', async (
 test('the name of a tag that is too long for a server comes out of a mail file', async () => {
   const pid = storeMail('m@x')
   const tagId = newTag('Бухгалтерия')
-  const tag = { tagId, keyword: keywordsOf(db, tagId)[0]! }
+  const tag = { tagId, keyword: keywordsOf(tagId)[0]! }
   assignImportedTagsToPid(pid, [tag])
   const exported = readMboxStatus(
     withMboxStatus(Buffer.from('\r\n'), [], exportTagKeywordsOf(1, { messageId: 'm@x' })),

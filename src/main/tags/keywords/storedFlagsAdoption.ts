@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
 import { HAS_USABLE_IDENTITY_SQL } from '../tagAssignments.ts'
@@ -48,10 +47,10 @@ async function scanOnce(): Promise<number> {
 }
 
 async function adoptKeywords(keywords: readonly string[]): Promise<number> {
-  const queued = JSON.stringify([...pendingFlagPids(db)])
+  const queued = JSON.stringify([...pendingFlagPids()])
   let adopted = 0
-  for (const keyword of tagCandidatesIn(db, keywords)) {
-    const tag = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
+  for (const keyword of tagCandidatesIn(keywords)) {
+    const tag = resolveOrAdoptKeyword(keyword, mainTagNamer)
     if (!tag) continue
     await dbAsync.run(ASSIGN_TO_CARRIERS, [{ tagId: tag.tagId, keyword, queued }])
     adopted++

@@ -1,4 +1,4 @@
-import type { Connection } from '#main/database/connection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { isSnoozedFolderLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { TagNamer } from '../MainTagNamer.ts'
@@ -43,50 +43,48 @@ const QUEUED_LABEL_DELETIONS = `
  * `defined` is what the program that wrote the keyword calls its tag, which tells more than the keyword does.
  */
 export function resolveOrAdoptKeyword(
-  db: Connection,
   serverKeyword: string,
   namer: TagNamer,
   defined?: { name?: string | null; color?: string | null } | null,
 ): AdoptedTag | null {
   const keyword = serverKeyword.trim()
   // First, so that an old alias that is a system keyword by now still finds its tag.
-  const owner = tagIdForKeyword(db, keyword)
+  const owner = tagIdForKeyword(keyword)
   if (owner !== null) return { tagId: owner, created: false }
-  if (classifyServerKeyword(keyword) === 'system' || isHiddenServerKeyword(db, 'keyword', keyword))
-    return null
+  if (classifyServerKeyword(keyword) === 'system' || isHiddenServerKeyword('keyword', keyword)) return null
 
   const given = usableDefinition(defined?.name, tagColorOf(defined?.color)?.toLowerCase())
   const definition = given ?? nameForServerKeyword(keyword, namer)
   if (!definition) return null
   const origin = given ? 'thunderbird-import' : 'server'
 
-  const namesake = tagIdForName(db, definition.name)
+  const namesake = tagIdForName(definition.name)
   if (namesake !== null) {
-    const isLegacy = legacyTagKeyword(tagNameOf(db, namesake))?.toLowerCase() === keyword.toLowerCase()
-    addTagAlias(db, namesake, 'keyword', keyword, isLegacy ? 'legacy' : origin)
+    const isLegacy = legacyTagKeyword(tagNameOf(namesake))?.toLowerCase() === keyword.toLowerCase()
+    addTagAlias(namesake, 'keyword', keyword, isLegacy ? 'legacy' : origin)
     return { tagId: namesake, created: false }
   }
   // Setting the tag here then writes the very keyword that the other program reads.
-  const tagId = insertTag(db, definition)
-  insertMapping(db, { kind: 'keyword', value: keyword, tagId, isPrimary: true, origin })
+  const tagId = insertTag(definition)
+  insertMapping({ kind: 'keyword', value: keyword, tagId, isPrimary: true, origin })
   return { tagId, created: true }
 }
 
 /** The tag that a Gmail label stands for; null for a label that must not become one. */
-export function resolveOrAdoptLabel(db: Connection, gmailLabel: string, colorHex: string): AdoptedTag | null {
+export function resolveOrAdoptLabel(gmailLabel: string, colorHex: string): AdoptedTag | null {
   const label = gmailLabel.trim()
   // Even when a tag stands for it: renaming that tag would take the snooze folder away with the mails in it.
   if (label === '' || isSnoozedFolderLabel(label)) return null
-  const owner = tagIdForLabel(db, label)
+  const owner = tagIdForLabel(label)
   if (owner !== null) return { tagId: owner, created: false }
-  if (isHiddenServerKeyword(db, 'label', label) || isLabelDeletionQueued(db, label)) return null
+  if (isHiddenServerKeyword('label', label) || isLabelDeletionQueued(label)) return null
   const definition = usableDefinition(label, colorHex)
   if (!definition) return null
 
-  const namesake = tagIdForName(db, label)
-  const tagId = namesake ?? insertTag(db, definition)
-  registerTagLabel(db, tagId, label, 'gmail-label')
-  if (namesake === null) registerExistingTag(db, tagId, definition.name, 'gmail-label')
+  const namesake = tagIdForName(label)
+  const tagId = namesake ?? insertTag(definition)
+  registerTagLabel(tagId, label, 'gmail-label')
+  if (namesake === null) registerExistingTag(tagId, definition.name, 'gmail-label')
   return { tagId, created: namesake === null }
 }
 
@@ -104,7 +102,7 @@ export function nameForServerKeyword(keyword: string, namer: TagNamer): TagDefin
 
 /** The caller has made sure that no tag has the name. */
 /** With the `id` that it had before, if any: rules and smart folders know it by that. */
-export function insertTag(db: Connection, { name, color }: TagDefinition, id: number | null = null): number {
+export function insertTag({ name, color }: TagDefinition, id: number | null = null): number {
   invalidateTagKeywords()
   return Number(
     db.prepare('INSERT INTO tags (id, name, color_hex) VALUES (?, ?, ?)').run(id, name, color)
@@ -113,7 +111,7 @@ export function insertTag(db: Connection, { name, color }: TagDefinition, id: nu
 }
 
 /** Until Gmail has lost the label of a deleted tag, the label must not bring the tag back. */
-function isLabelDeletionQueued(db: Connection, label: string): boolean {
+function isLabelDeletionQueued(label: string): boolean {
   const wanted = normalizeLabel(label)
   try {
     const rows = db.prepare<[], { payload: unknown }>(QUEUED_LABEL_DELETIONS).all()

@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { tagNameKey } from '../tagNameRules.ts'
 
 /** The three small tag tables in memory: the sync asks about every keyword of every message. */
@@ -39,7 +40,7 @@ export function invalidateTagKeywords(): void {
 }
 
 /** A transaction over the tag tables: whatever its outcome, the snapshot keeps nothing that it rolled back. */
-export function inTagTransaction<T>(db: Connection, body: () => T): T {
+export function inTagTransaction<T>(body: () => T): T {
   try {
     return db.transaction(body)()
   } catch (error) {
@@ -48,10 +49,10 @@ export function inTagTransaction<T>(db: Connection, body: () => T): T {
   }
 }
 
-export function tagSnapshot(db: Connection): TagSnapshot {
+export function tagSnapshot(): TagSnapshot {
   let snapshot = snapshots.get(db)
   if (!snapshot) {
-    snapshot = load(db)
+    snapshot = load()
     snapshots.set(db, snapshot)
   }
   return snapshot
@@ -70,7 +71,7 @@ interface MappingRow {
   origin: TagOrigin
 }
 
-function load(db: Connection): TagSnapshot {
+function load(): TagSnapshot {
   const rowsOf = (table: string, sql: string) =>
     // A migration that failed leaves none; tags then work with derived keywords.
     tableExists(db, table) ? db.prepare<[], MappingRow>(sql).all() : []

@@ -1,4 +1,3 @@
-import { db } from '#main/database/sqliteDatabase.ts'
 import { settleKeywordEdges } from './HeldBackTagChanges.ts'
 import { serverKeywordSet } from './KeywordTagReconcile.ts'
 import { tagIdForKeyword } from './TagKeywordStore.ts'
@@ -11,7 +10,7 @@ export function noteTagsTakenOff(
   earlierFlags: unknown,
   { pid, accountId, mailboxId, flags }: { pid: number; accountId: number; mailboxId: string; flags: unknown },
 ): void {
-  const before = [...serverKeywordSet(earlierFlags)].filter(keyword => tagIdForKeyword(db, keyword) !== null)
+  const before = [...serverKeywordSet(earlierFlags)].filter(keyword => tagIdForKeyword(keyword) !== null)
   const lost = [...new Set(before).difference(serverKeywordSet(flags))]
   if (lost.length > 0)
     settleKeywordEdges(pid, { accountId, mailboxId, lost, refetch: true, notBefore: Date.now() })
