@@ -9,7 +9,7 @@ import {
   buildMailReferencesValue,
   parseHeadersBuffer,
 } from '#main/mime/content/headerValues.ts'
-import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
+import { topLevelField } from '#main/mime/raw/boundedHeader.ts'
 import { fetchMessagesInBatches } from '../fetchInBatches.ts'
 import { findServerMails, type RepairFolder, writeRows } from './serverMails.ts'
 
@@ -89,7 +89,7 @@ async function repairFolder(
     if (!headers || !pidsByUid.has(uid)) return
     seen++
     const references = buildMailReferencesValue(null, parseHeadersBuffer(headers))
-    const inReplyTo = answeredIdIn(extractHeaderField(headers, 'in-reply-to'))
+    const inReplyTo = answeredIdIn(topLevelField(headers, 'in-reply-to'))
     if (references !== '[]') updated++
     if (references !== '[]' || inReplyTo)
       pending.push([references, inReplyTo, pidsByUid.get(uid), generation])

@@ -1,7 +1,7 @@
 import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
+import { topLevelField } from '../raw/boundedHeader.ts'
 import { decodeBytes, type MimeParams } from '../raw/MimeRaw.ts'
-import { extractHeaderField } from '../raw/RawMessageHeaders.ts'
 
 const MAX_SECTIONS = 100
 
@@ -20,7 +20,7 @@ export function subjectOf(
   textCharset?: string | null,
 ): string {
   const source = decodeBytes(encoding?.toLowerCase() ?? null, message)
-  return headerText(extractHeaderField(source, 'subject'), textCharset)
+  return headerText(topLevelField(source, 'subject'), textCharset)
 }
 
 /** A parameter as its reader sees it, also one that is encoded or cut into sections (RFC 2231); '' for none. */

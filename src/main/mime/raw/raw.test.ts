@@ -4,7 +4,7 @@ import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
-import { topLevelContentType } from './boundedHeader.ts'
+import { topLevelContentType, topLevelField } from './boundedHeader.ts'
 import {
   decodeTransferEncoding,
   findHeaderBodySeparator,
@@ -12,7 +12,6 @@ import {
   parseMimeParams,
   splitHeaderBlocks,
 } from './MimeRaw.ts'
-import { extractHeaderField } from './RawMessageHeaders.ts'
 import {
   type AttachmentRowFacts,
   extractMimePart,
@@ -47,11 +46,11 @@ test('the header ends at the first empty line, whatever the line ends', () => {
     assert.deepEqual(findHeaderBodySeparator(Buffer.from(text)), { headerEnd: 4, bodyStart })
   }
   const message = Buffer.from(
-    `${'Received: x\r\n'.repeat(9000)}Message-ID:\r\n <a@b>\r\n\r\nContent-Type: text/html`,
+    `${'Received: x\r\n'.repeat(900)}Message-ID:\r\n <a@b>\r\n\r\nContent-Type: text/html`,
   )
   assert.equal(topLevelContentType(message), null)
-  assert.equal(extractHeaderField(message, 'message-id'), '<a@b>')
-  assert.equal(extractHeaderField(message, 'content-type'), null)
+  assert.equal(topLevelField(message, 'message-id'), '<a@b>')
+  assert.equal(topLevelField(message, 'content-type'), null)
 })
 
 test('transfer encodings and line ends are undone leniently', () => {

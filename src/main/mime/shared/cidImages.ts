@@ -1,3 +1,5 @@
+import { rewriteTags, startTags } from './startTags.ts'
+
 // Finds and fills the pictures that an HTML body names by Content-ID. Pure, so that pages can use it too.
 
 const CID_SOURCE = /(\ssrc\s*=\s*)(?:"cid:([^"]*)"|'cid:([^']*)'|cid:([^\s"'>]*))/i
@@ -51,7 +53,8 @@ export function replaceCidImages(
 ): { html: string; unresolved: string[] } {
   if (!html || !/cid:/i.test(html)) return { html: html ?? '', unresolved: [] }
   const unresolved = new Set<string>()
-  const replaced = replacePictureTags(html, tag => {
+  const tags = startTags(html, /<img\b/gi).take(MAX_PICTURES)
+  const replaced = rewriteTags(html, tags, ({ tag }) => {
     const source = CID_SOURCE.exec(tag)
     if (!source) return tag
     const key = cidKey(source[2] ?? source[3] ?? source[4])
@@ -61,22 +64,4 @@ export function replaceCidImages(
     return unanswered === 'keep' ? tag : ''
   })
   return { html: replaced, unresolved: [...unresolved].filter(Boolean) }
-}
-
-/** A tag ends at the first ">" outside a quoted value. One pass, whatever is left unclosed. */
-function replacePictureTags(html: string, replace: (tag: string) => string): string {
-  const opening = /<img\b/gi
-  const valueOrEnd = /=\s*(?:"[^"]*"|'[^']*')|>/g
-  let result = ''
-  let position = 0
-  let count = 0
-  for (let tag = opening.exec(html); tag && count++ < MAX_PICTURES; tag = opening.exec(html)) {
-    valueOrEnd.lastIndex = opening.lastIndex
-    let found = valueOrEnd.exec(html)
-    while (found && found[0] !== '>') found = valueOrEnd.exec(html)
-    if (!found) break
-    result += html.slice(position, tag.index) + replace(html.slice(tag.index, valueOrEnd.lastIndex))
-    position = opening.lastIndex = valueOrEnd.lastIndex
-  }
-  return result + html.slice(position)
 }

@@ -10,72 +10,30 @@ const TOKENS = /[^\s<>]+/g
 /** `text.replace(pattern, …)` for a pattern whose matches end with ">": behind the last one none can lie. */
 export function replaceUpToLastGt(text: string, pattern: RegExp, replacement: Replacement): string {
   const end = text.lastIndexOf('>') + 1
-  const head = text.slice(0, end)
-  const replaced =
-    typeof replacement === 'string' ? head.replace(pattern, replacement) : head.replace(pattern, replacement)
-  return replaced + text.slice(end)
+  return text.slice(0, end).replace(pattern, replacement as string) + text.slice(end)
 }
 
-/** The HTML up to its first comment that never ends; a browser shows nothing behind it. */
-export function cutAtUnclosedComment(html: string): string {
-  const unclosed = html.indexOf('<!--', Math.max(0, html.lastIndexOf('-->') - 3))
-  return unclosed < 0 ? html : html.slice(0, unclosed)
-}
-
-interface NamedBlockSpec {
-  /** A global pattern that finds the starts; its first capture is the block's name. */
-  opener: RegExp
-  /** What the end of a block of that name is looked for by. */
-  key(name: string): string
-  /** Where the body begins, given the position behind the start. Null or -1 ends the whole search. */
-  openEnd(text: string, from: number): number | null
-  /** The position behind the block's end; null or -1 when it has none. */
-  closeEnd(text: string, key: string, from: number): number | null
-}
-
-/** Replaces every block from a start to the first end of the same name. */
-function replaceNamedBlocks(text: string, spec: NamedBlockSpec, replacement: string): string {
-  const opener = new RegExp(spec.opener)
-  const endless = new Set<string>()
-  let result = ''
+/** Puts `replacement` for whole elements with their content, by tag name in any case. */
+export function replaceElements(html: string, names: readonly string[], replacement: string): string {
+  const opening = new RegExp(`<(${names.join('|')})\\b`, 'gi')
+  const unclosed = new Set<string>()
+  let kept = ''
   let position = 0
-  for (let match = opener.exec(text); match; match = opener.exec(text)) {
-    opener.lastIndex = match.index + 1
-    const key = spec.key(match[1]!)
-    if (endless.has(key)) continue
-    const bodyStart = spec.openEnd(text, match.index + match[0].length) ?? -1
-    if (bodyStart < 0) break
-    const end = spec.closeEnd(text, key, bodyStart) ?? -1
-    if (end < 0) {
-      endless.add(key)
+  for (let match = opening.exec(html); match; match = opening.exec(html)) {
+    const name = match[1]!.toLowerCase()
+    if (unclosed.has(name)) continue
+    const contentStart = html.indexOf('>', opening.lastIndex)
+    if (contentStart < 0) break
+    const closing = new RegExp(`</${name}\\s*>`, 'gi')
+    closing.lastIndex = contentStart
+    if (!closing.test(html)) {
+      unclosed.add(name)
       continue
     }
-    result += text.slice(position, match.index) + replacement
-    position = end
-    opener.lastIndex = end
+    kept += html.slice(position, match.index) + replacement
+    position = opening.lastIndex = closing.lastIndex
   }
-  return result + text.slice(position)
-}
-
-/** Replaces whole elements with their content, by tag name in any case. */
-export function replaceElements(text: string, names: readonly string[], replacement: string): string {
-  const elements: NamedBlockSpec = {
-    opener: new RegExp(`<(${names.join('|')})\\b`, 'gi'),
-    key: name => name.toLowerCase(),
-    openEnd: (html, from) => html.indexOf('>', from) + 1 || null,
-    closeEnd: (html, name, from) => {
-      const closing = new RegExp(`</${name}\\s*>`, 'gi')
-      closing.lastIndex = from
-      return closing.test(html) ? closing.lastIndex : null
-    },
-  }
-  return replaceNamedBlocks(text, elements, replacement)
-}
-
-export function stripTrailingNuls(value: string): string {
-  let end = value.length
-  while (value[end - 1] === '\0') end--
-  return value.slice(0, end)
+  return kept + html.slice(position)
 }
 
 /** The first non-empty text between "<" and the next ">". */
@@ -130,25 +88,4 @@ function endOfQuotedString(text: string, open: number): number {
     else index += 2
   }
   return index
-}
-
-/**
- * The start tags that `opener` (a global pattern such as /<img\b/gi) begins, each up to the first ">" outside
- * quotes. A quote that never closes counts as an ordinary character.
- */
-export function* startTags(html: string, opener: RegExp): Generator<{ tag: string; index: number }> {
-  const starts = new RegExp(opener)
-  const marks = /["'>]/g
-  const lastOf: Record<string, number> = { '"': html.lastIndexOf('"'), "'": html.lastIndexOf("'") }
-  for (let start = starts.exec(html); start; start = starts.exec(html)) {
-    marks.lastIndex = starts.lastIndex
-    let mark = marks.exec(html)
-    while (mark && mark[0] !== '>') {
-      if (mark.index < lastOf[mark[0]]!) marks.lastIndex = html.indexOf(mark[0], mark.index + 1) + 1
-      mark = marks.exec(html)
-    }
-    if (!mark) return
-    starts.lastIndex = mark.index + 1
-    yield { tag: html.slice(start.index, mark.index + 1), index: start.index }
-  }
 }

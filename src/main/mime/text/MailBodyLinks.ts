@@ -1,5 +1,5 @@
 import { decodeHTMLAttribute } from 'entities'
-import { startTags } from './LinearScan.ts'
+import { startTags } from '../shared/startTags.ts'
 
 const MAX_LINKS = 500
 const MAX_LINK_LENGTH = 2048

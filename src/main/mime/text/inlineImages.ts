@@ -1,6 +1,6 @@
 import { OWN_INLINE_CID_SUFFIX } from '../EmbeddedCidImages.ts'
 import { cidKey } from '../shared/cidImages.ts'
-import { startTags } from './LinearScan.ts'
+import { rewriteTags, type StartTag, startTags } from '../shared/startTags.ts'
 
 // A body that is being written holds its pictures as data URIs; on the wire they are parts named by `cid:`.
 
@@ -17,10 +17,7 @@ const EXTENSIONS = new Map([
   ['svg+xml', 'svg'],
 ])
 
-interface DataUriImage {
-  tag: string
-  /** Where the tag begins in the HTML. */
-  index: number
+interface DataUriImage extends StartTag {
   contentType: string
   base64: string
 }
@@ -91,20 +88,6 @@ export function stripDanglingCidImages(html: Html, knownCids: ReadonlySet<string
     const source = sourceOf(tag)
     return /^cid:/i.test(source) && !known.has(cidKey(source)) ? '' : tag
   })
-}
-
-function rewriteTags<T extends { tag: string; index: number }>(
-  html: string,
-  tags: Iterable<T>,
-  rewrite: (found: T) => string,
-): string {
-  let result = ''
-  let position = 0
-  for (const found of tags) {
-    result += html.slice(position, found.index) + rewrite(found)
-    position = found.index + found.tag.length
-  }
-  return result + html.slice(position)
 }
 
 function sourceOf(tag: string): string {

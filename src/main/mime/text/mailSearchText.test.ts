@@ -19,6 +19,7 @@ test('the text of a body', () => {
     ['<td>Wel<b>come</b>,<td><span lang="en">B</span>ob', 'Welcome, Bob'],
     ["<img src=x alt='Company logo'>Hi<img src=y>", 'Company logo Hi'],
     ['<img alt="a > b"> <img alt=Logo> <img alt="never closed>', 'a > b Logo "never'],
+    ["<img src=x title=Bob's>it's <b>here</b>", "it's here"],
     ['Fish&shy;ing a&#8203;b x &amp;lt; y&nbsp;z', 'Fishing a b x &lt; y z'],
     ['3 < 4', '3 < 4'],
     ['<!-- never closed', '<!-- never closed'],

@@ -1,6 +1,8 @@
 import { decodeHTML } from 'entities'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { isEncryptedNoticeBody } from '../shared/encryptedNotices.ts'
+import { rewriteTags, startTags } from '../shared/startTags.ts'
+import { replaceElements } from './LinearScan.ts'
 
 // The text of a stored body, which search, rules and previews read. Bodies come from anyone, so every step takes
 // time in proportion to their length: nothing is searched for again that was once not found.
@@ -8,6 +10,7 @@ import { isEncryptedNoticeBody } from '../shared/encryptedNotices.ts'
 /** Elements whose content is no text. */
 const INVISIBLE_ELEMENT_NAMES = ['style', 'script', 'head', 'title', 'xml']
 
+const ALT = /\salt\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i
 const PGP_BLOCKS = ['MESSAGE', 'SIGNATURE', 'PUBLIC KEY BLOCK', 'PRIVATE KEY BLOCK']
 const SIGNED_MESSAGE_HEADER = /-----BEGIN PGP SIGNED MESSAGE-----[^\S\n]*\n(?:Hash:[^\n]*\n)?/g
 
@@ -44,26 +47,7 @@ export function cutOut(text: string, start: string, end: string, gap = ' '): str
 }
 
 export function withoutInvisibleElements(html: string, gap = ' '): string {
-  const opening = new RegExp(`<(${INVISIBLE_ELEMENT_NAMES.join('|')})\\b`, 'gi')
-  const unclosed = new Set<string>()
-  let kept = ''
-  let position = 0
-  for (let match = opening.exec(html); match; match = opening.exec(html)) {
-    const name = match[1]!.toLowerCase()
-    if (unclosed.has(name)) continue
-    const contentStart = html.indexOf('>', opening.lastIndex)
-    if (contentStart < 0) break
-    const closing = new RegExp(`</${name}\\s*>`, 'gi')
-    closing.lastIndex = contentStart
-    if (!closing.test(html)) {
-      unclosed.add(name)
-      continue
-    }
-    kept += html.slice(position, match.index) + gap
-    position = closing.lastIndex
-    opening.lastIndex = position
-  }
-  return kept + html.slice(position)
+  return replaceElements(html, INVISIBLE_ELEMENT_NAMES, gap)
 }
 
 /** Takes out what may change the looks in the middle of a word: "Wel<b>come</b>." is "Welcome.". */
@@ -88,45 +72,11 @@ function withoutTags(html: string): string {
 
 /** Every image that has a text of its own becomes that text. */
 function replaceImagesByAlt(html: string): string {
-  const end = html.lastIndexOf('>')
-  const image = /<img\b/gi
-  const unclosedQuotes = new Set<string>()
-  let result = ''
-  let position = 0
-  for (let match = image.exec(html); match && image.lastIndex <= end; match = image.exec(html)) {
-    const tagEnd = html.indexOf('>', image.lastIndex)
-    const found = altOf(html, image.lastIndex, tagEnd, end, unclosedQuotes)
-    image.lastIndex = found ? found.imageEnd : tagEnd + 1
-    if (!found) continue
-    result += `${html.slice(position, match.index)} ${found.alt} `
-    position = found.imageEnd
-  }
-  return result + html.slice(position)
-}
-
-/** A quoted text may hold a ">". `unclosedQuotes` are those that no later text closes any more. */
-function altOf(
-  html: string,
-  start: number,
-  tagEnd: number,
-  end: number,
-  unclosedQuotes: Set<string>,
-): { alt: string; imageEnd: number } | null {
-  for (const attribute of html.slice(start, tagEnd).matchAll(/\salt\s*=\s*/gi)) {
-    const valueStart = start + attribute.index + attribute[0].length
-    const quote = html[valueStart]!
-    if (['"', "'"].includes(quote) && !unclosedQuotes.has(quote)) {
-      const valueEnd = html.indexOf(quote, valueStart + 1)
-      if (valueEnd >= 0 && valueEnd < end) {
-        const alt = html.slice(valueStart + 1, valueEnd)
-        return { alt, imageEnd: html.indexOf('>', valueEnd) + 1 }
-      }
-      unclosedQuotes.add(quote)
-    }
-    const [bare] = /^[^\s>]*/.exec(html.slice(valueStart, tagEnd))!
-    if (bare !== '') return { alt: bare, imageEnd: tagEnd + 1 }
-  }
-  return null
+  return rewriteTags(html, startTags(html, /<img\b/gi), ({ tag }) => {
+    const [, doubleQuoted, singleQuoted, bare] = ALT.exec(tag) ?? []
+    const alt = doubleQuoted ?? singleQuoted ?? bare
+    return alt === undefined ? tag : ` ${alt} `
+  })
 }
 
 /** Characters of no width, which senders put between words and into them. Joiners belong to the writing. */

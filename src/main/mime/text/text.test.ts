@@ -3,7 +3,6 @@ import { test } from 'node:test'
 import { firstMailAddress } from '#main/foundation/addresses/firstMailAddress.ts'
 import { estimateInlineImageBytes, extractInlineImages, stripDanglingCidImages } from './inlineImages.ts'
 import {
-  cutAtUnclosedComment,
   firstAddressLikeToken,
   firstAngleBracketContent,
   replaceElements,
@@ -49,8 +48,6 @@ test('the scanners give the results of the expressions they stand for', () => {
     assert.equal(firstAddressLikeToken(text), /[^\s<>]+@[^\s<>]+/.exec(text)?.[0] ?? null, text)
     assert.equal(firstMailAddress(text), /[\w.%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i.exec(text)?.[0] ?? null, text)
   }
-  assert.equal(cutAtUnclosedComment('<!-- a -->b<!-- c'), '<!-- a -->b')
-  assert.equal(cutAtUnclosedComment('<!-->a'), '')
 })
 
 test('text that is built to be slow is not', () => {

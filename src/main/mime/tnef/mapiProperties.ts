@@ -1,5 +1,3 @@
-import { stripTrailingNuls } from '../text/LinearScan.ts'
-
 // The property streams inside a winmail.dat (MS-OXTNEF, MS-OXCDATA). All numbers are little-endian.
 
 export type MapiValue = number | bigint | boolean | string | Buffer | null
@@ -16,10 +14,12 @@ const GUID_BYTES = 16
 /** In the code page of the sender's machine. */
 const TEXT_TYPE = 30
 
+export const withoutEndingNuls = (text: string) => text.replace(/(?<!\0)\0+$/, '')
+
 const VARIABLE_TYPES: Record<number, (bytes: Buffer) => MapiValue> = {
   // An object, such as an attached mail.
   13: () => null,
-  31: bytes => stripTrailingNuls(bytes.toString('utf16le')),
+  31: bytes => withoutEndingNuls(bytes.toString('utf16le')),
   258: bytes => Buffer.from(bytes),
 }
 

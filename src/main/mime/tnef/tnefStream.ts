@@ -2,8 +2,7 @@ import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.t
 import { guarded } from '#main/foundation/failures.ts'
 import { sanitizeUntrustedFilename } from '#main/foundation/fileNames.ts'
 import { asBuffer, parseMimeParams } from '../raw/MimeRaw.ts'
-import { stripTrailingNuls } from '../text/LinearScan.ts'
-import { type MapiPropertyMap, parseMapiProps, textProperty } from './mapiProperties.ts'
+import { type MapiPropertyMap, parseMapiProps, textProperty, withoutEndingNuls } from './mapiProperties.ts'
 import { extractBodyFromRtf } from './rtfBody.ts'
 import { extractMeetingFromProps, type TnefMeeting } from './tnefMeeting.ts'
 import { MAX_TNEF_CONTAINER_BYTES } from './tnefParts.ts'
@@ -146,7 +145,7 @@ function assemble(records: TnefRecord[]): TnefResult | null {
   const codePages = ofMessage(ATTRIBUTE.codePages)
   const codePage = codePages && codePages.length >= 4 ? codePages.readUInt32LE() : 0
   const readText = (bytes: Buffer) =>
-    stripTrailingNuls(decodeWithCharset(bytes, `cp${codePage}`) ?? decodeUndeclared(bytes))
+    withoutEndingNuls(decodeWithCharset(bytes, `cp${codePage}`) ?? decodeUndeclared(bytes))
   // The values of the first stream win.
   const properties: MapiPropertyMap = new Map(
     streams.reverse().flatMap(({ data }) => [...parseMapiProps(data, readText)]),

@@ -18,7 +18,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { findBySpecialUse, wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
-import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
+import { topLevelField } from '#main/mime/raw/boundedHeader.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
 import { deleteRawMail, rawMailExists, readRawMail } from './rawCopies.ts'
@@ -90,7 +90,7 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
 
 /** Some servers give a mail another Message-ID as they take it, and answers name that one. */
 function underItsId(raw: Buffer, { message_id, resent_message_id }: SentCopyJob): Buffer {
-  const written = extractHeaderField(raw, 'Message-ID')
+  const written = topLevelField(raw, 'message-id')
   const given = getFullMessageId(message_id)
   const at = written ? raw.indexOf(written) : -1
   if (resent_message_id || !written || !given || written === given || at < 0) return raw

@@ -1,7 +1,8 @@
 import { HTMLElement, type Node, parse, TextNode } from 'node-html-parser'
 import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
 import { inThreadIf } from '#main/mime/parser/messageThreads.ts'
-import { cutAtUnclosedComment, replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
+import { replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
+import { cutOut } from '#main/mime/text/mailSearchText.ts'
 
 /** Far more than fits into a description; it bounds the time that the parser takes. */
 const MAX_HTML_LENGTH = 500_000
@@ -34,7 +35,9 @@ export const htmlToMarkdown = inThreadIf(
   (html, maxLength: number): string => {
     const markup = html.slice(0, MAX_HTML_LENGTH)
     try {
-      const root = parse(cutAtUnclosedComment(markup).replace(/<!doctype[^<>]*>/i, ''), {
+      // A browser shows nothing behind a comment that never ends.
+      const [visible] = cutOut(markup, '<!--', '-->', '').split('<!--', 1)
+      const root = parse(visible!.replace(/<!doctype[^<>]*>/i, ''), {
         blockTextElements: { script: false, style: false, noscript: false },
         parseNoneClosedTags: true,
       })
