@@ -20,6 +20,26 @@ export interface XmlElement {
  */
 export function parseXml(xml: string): XmlElement {
   const root: XmlElement = { name: '', namespace: '', attributes: {}, children: [], text: '' }
+  try {
+    readInto(root, xml, true)
+  } catch {
+    // The tree holds everything up to the place where reading had to stop.
+  }
+  return root
+}
+
+/** The outermost element; undefined for a damaged document, where a part of it would not do. */
+export function parseWholeXml(xml: string): XmlElement | undefined {
+  const root: XmlElement = { name: '', namespace: '', attributes: {}, children: [], text: '' }
+  try {
+    readInto(root, xml, false)
+    return root.children[0]
+  } catch {
+    return undefined
+  }
+}
+
+function readInto(root: XmlElement, xml: string, passesOverFaults: boolean): void {
   const open = [root]
   const parser = createParser(true, { xmlns: true, position: false })
   parser.onopentag = tag => {
@@ -39,13 +59,8 @@ export function parseXml(xml: string): XmlElement {
   parser.ontext = parser.oncdata = text => {
     open.at(-1)!.text += text
   }
-  parser.onerror = () => void parser.resume()
-  try {
-    parser.write(xml).close()
-  } catch {
-    // The tree holds everything up to the place where reading had to stop.
-  }
-  return root
+  if (passesOverFaults) parser.onerror = () => void parser.resume()
+  parser.write(xml).close()
 }
 
 /** All elements of a name below this one, in document order; case does not count. */

@@ -6,7 +6,6 @@ import { folderWith } from '#test/otherPrograms.ts'
 import { readDatabase } from './foreignDatabase.ts'
 import { keyFileBoolean, keyFileList, keyFileString, parseKeyFile, readKeyFile } from './KeyFile.ts'
 import { parseMailboxList } from './MailboxText.ts'
-import { parseXml, xmlChild } from './SimpleXml.ts'
 import { quoteSqlIdentifier } from './SqlIdentifier.ts'
 
 test('a key file merges repeated groups and skips what is no entry', t => {
@@ -32,27 +31,6 @@ test('a list of mailboxes keeps quoted commas, decodes names and takes each addr
     { email: 'jo@a.test', displayName: 'Jö' },
     { email: 'x@y' },
   ])
-})
-
-test('XML is read whole or not at all', () => {
-  const root = parseXml(
-    `<?xml version="1.0"?><!-- > --><a>&amp;&AMP;&#0;&#x41;<b x="1>2" y='&lt;' z=3/><![CDATA[&lt;]]></a>`,
-  )
-  assert.equal(root?.text, '&&AMP;&#0;A&lt;')
-  assert.deepEqual(xmlChild(root, 'b')?.attributes, { x: '1>2', y: '<' })
-  const nested = (depth: number) => '<a>'.repeat(depth) + '</a>'.repeat(depth)
-  assert.ok(parseXml(nested(63)))
-  for (const damaged of [
-    '',
-    '<a/><b/>',
-    '<a><b></a>',
-    '<a><b/>',
-    '<a x="></a>',
-    '<a><!-- </a>',
-    nested(64),
-  ]) {
-    assert.equal(parseXml(damaged), null, damaged)
-  }
 })
 
 for (const locking of ['NORMAL', 'EXCLUSIVE'])

@@ -1,7 +1,7 @@
 // MailMate keeps its settings in property lists, written as text.
 import { join } from 'node:path'
 import { NO_COLOR, type ParsedTag, type ProfileReader } from '../../importModel.ts'
-import { readPlistFile } from '../formats/plist/plistFile.ts'
+import { readPlistFile } from '../formats/plist/PlistReader.ts'
 import { orWarning } from '../profileFiles.ts'
 import { emptyScan, scanStep } from '../scanSteps.ts'
 import { text, uniqueBy } from '../values.ts'

@@ -5,8 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { folderWith, keyedArchive, plist, pythonPlist } from '#test/otherPrograms.ts'
 import { parseBinaryPlist, readKeyedArchive } from './BinaryPlist.ts'
-import { readPlist } from './PlistReader.ts'
-import { parsePlist, readPlistFile } from './plistFile.ts'
+import { parsePlist, readPlist, readPlistFile } from './PlistReader.ts'
 
 const parseText = (text: string) => parsePlist(Buffer.from(text))
 
@@ -73,18 +72,17 @@ test('a damaged text list says what is wrong', () => {
     '("a': 'string without an end at offset 3',
     '() x': 'unexpected text after the value at offset 3',
     ['('.repeat(50_000)]: 'nested too deep at offset 101',
-    '<?xml version="1.0"?><dict/>': '<plist> expected',
-    '<plist><array><string>a</string>': '<array> without an end',
-    '<plist><integer>x</integer>': '<integer> is not a number',
-    [`<plist>${'<array>'.repeat(50_000)}`]: 'nested too deep',
+    '<?xml version="1.0"?><dict/>': 'damaged XML',
+    '<plist><array><string>a</string>': 'damaged XML',
+    '<plist><integer>x</integer></plist>': '<integer> is not a number',
+    '<plist><dict><key>a</key></dict></plist>': '<key> and value expected',
+    [`<plist>${'<array>'.repeat(50_000)}`]: 'damaged XML',
+    '<!DOCTYPE plist [<!ENTITY x SYSTEM "file:///etc/passwd">]><plist><string>&x;</string></plist>':
+      'damaged XML',
   }
   for (const [text, fault] of Object.entries(faults)) {
     assert.throws(() => parseText(text), { message: `Property list: ${fault}` })
   }
-  assert.equal(
-    parseText('<!DOCTYPE plist SYSTEM "file:///etc/passwd"><plist><string>&x;&AMP;</string>'),
-    '&x;&',
-  )
 })
 
 test('a huge file and a named pipe are refused without being read', t => {
@@ -97,19 +95,18 @@ test('a huge file and a named pipe are refused without being read', t => {
   assert.equal(readPlist(join(folder, 'pipe')), null)
 })
 
-test("what the own readers refuse goes to the system's converter, then to its print form, then to a scan", t => {
+test("what our own readers refuse goes to the system's converter", t => {
   const converter = `#!/bin/sh
-case "$*" in
-  -convert*/json) echo '{"a": [1]}' ;;
-  -convert*/print) echo 'Invalid object in plist for JSON format' >&2; exit 1 ;;
-  -p*) printf '{\\n "Port" => 993\\n "On" => 1\\n "Data" => {length = 1}\\n "To" => [\\n 0 => "a"\\n ]\\n}\\n' ;;
-  *) exit 1 ;;
-esac`
-  const cutXml = plist([{ Port: 993 }, { Port: 1 }], 'XML').subarray(0, -30)
-  const folder = folderWith(t, { converter, json: 'bplist15', print: 'bplist15', junk: 'bplist15', cutXml })
+[ "$1 $2" = '-convert xml1' ] && cat "$5.xml"`
+  const folder = folderWith(t, {
+    converter,
+    list: 'bplist15',
+    'list.xml': plist({ a: [1] }, 'XML'),
+    junk: 'bplist15',
+  })
   chmodSync(join(folder, 'converter'), 0o755)
   assert.deepEqual(
-    ['json', 'print', 'cutXml', 'junk'].map(name => readPlist(join(folder, name), join(folder, 'converter'))),
-    [{ a: [1] }, { Port: 993, On: true, To: ['a'] }, { Port: 993 }, null],
+    ['list', 'junk'].map(name => readPlist(join(folder, name), join(folder, 'converter'))),
+    [{ a: [1] }, null],
   )
 })

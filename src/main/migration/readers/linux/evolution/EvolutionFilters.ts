@@ -1,11 +1,11 @@
 import { percentDecoded } from '#main/foundation/percentDecoded.ts'
+import { parseWholeXml, type XmlElement } from '#main/foundation/xml.ts'
 import { NO_COLOR, type ParsedAction, type ParsedRule, type ParsedTag } from '../../../importModel.ts'
-import { parseXml, type SimpleElement, xmlChild, xmlChildren } from '../../formats/SimpleXml.ts'
 import { lookUp, uniqueBy } from '../../values.ts'
 import { folderTarget, limitedToAccount } from '../filterParts.ts'
 import { readEvolutionCondition } from './evolutionConditions.ts'
 import type { AccountsByUid } from './evolutionSources.ts'
-import { evolutionLabelKeyword, statusWord, valuesOf } from './filterValues.ts'
+import { evolutionLabelKeyword, statusWord, valuesOf, xmlChild, xmlChildren } from './filterValues.ts'
 
 const STATUS_SET = { Seen: 'mark_read', Flagged: 'flag', Deleted: 'delete', Junk: 'junk' }
 const STATUS_UNSET = { Seen: 'mark_unread', Flagged: 'unflag', Junk: 'not_junk' }
@@ -18,24 +18,23 @@ const DEFAULT_LABELS = {
 }
 
 /** The <rule> elements of a filter file. Throws for a damaged file. */
-export function ruleElements(xml: string): SimpleElement[] {
+export function ruleElements(xml: string): XmlElement[] {
   if (!xml.trim()) return []
-  const root = parseXml(xml)
+  const root = parseWholeXml(xml)
   if (root?.name !== 'filteroptions') throw new Error('filters.xml is damaged')
   return xmlChildren(xmlChild(root, 'ruleset'), 'rule')
 }
 
-const partsOf = (rule: SimpleElement, set: 'partset' | 'actionset') =>
-  xmlChildren(xmlChild(rule, set), 'part')
+const partsOf = (rule: XmlElement, set: 'partset' | 'actionset') => xmlChildren(xmlChild(rule, set), 'part')
 
-export function readEvolutionFilters(rules: SimpleElement[], accounts: AccountsByUid): ParsedRule[] {
+export function readEvolutionFilters(rules: XmlElement[], accounts: AccountsByUid): ParsedRule[] {
   return rules.flatMap((rule, index) => readRule(rule, index + 1, accounts) ?? [])
 }
 
-function readRule(element: SimpleElement, number: number, accounts: AccountsByUid): ParsedRule | undefined {
+function readRule(element: XmlElement, number: number, accounts: AccountsByUid): ParsedRule | undefined {
   const actionParts = partsOf(element, 'actionset')
   if (actionParts.length === 0) return undefined
-  const isStop = (part: SimpleElement) => part.attributes.name === 'stop'
+  const isStop = (part: XmlElement) => part.attributes.name === 'stop'
   const { enabled, grouping, source = 'incoming', 'account-uid': accountUid = '' } = element.attributes
   const rule: ParsedRule = {
     sourceClient: 'evolution',
@@ -51,7 +50,7 @@ function readRule(element: SimpleElement, number: number, accounts: AccountsByUi
   return accountUid.trim() ? limitedToAccount(rule, accounts.get(accountUid.trim())) : rule
 }
 
-function readEvolutionAction(part: SimpleElement, accounts: AccountsByUid): ParsedAction {
+function readEvolutionAction(part: XmlElement, accounts: AccountsByUid): ParsedAction {
   const { name = '' } = part.attributes
   const { option, content, element } = valuesOf(part)
   const target = () =>
@@ -95,7 +94,7 @@ function evolutionFolderTarget(uri: string, accounts: AccountsByUid): string {
 }
 
 /** Evolution's list of labels is not in its profile; these are the ones that its filters use. */
-export function readEvolutionTags(rules: SimpleElement[]): ParsedTag[] {
+export function readEvolutionTags(rules: XmlElement[]): ParsedTag[] {
   const keywords = rules
     .flatMap(rule => [...partsOf(rule, 'partset'), ...partsOf(rule, 'actionset')])
     .filter(({ attributes }) => attributes.name === 'label' || attributes.name === 'unset-label')

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { XmlElement } from '#main/foundation/xml.ts'
 import type { ParsedSignature, ProfileReader } from '../../../importModel.ts'
 import { fallbackSignatureName, firstOutside } from '../../../SignatureText.ts'
 import { keyFileValue } from '../../formats/KeyFile.ts'
-import type { SimpleElement } from '../../formats/SimpleXml.ts'
 import { isPlainName, orWarning, readFileInside, readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
 import { defaultFor, MAX_SIGNATURE_TEXT_BYTES, signatureContent } from '../signatureFiles.ts'
@@ -25,7 +25,7 @@ export const evolutionParser: ProfileReader = {
     const accounts = readEvolutionAccounts(sources)
     result.accounts = [...accounts.values()]
     result.signatures = readSignatures(profilePath, sources, accounts, result.warnings)
-    let filters: SimpleElement[] = []
+    let filters: XmlElement[] = []
     scanStep(result, 'rules', () => {
       filters = ruleElements(readText(join(profilePath, 'mail', 'filters.xml'), MAX_FILTER_BYTES) ?? '')
       return readEvolutionFilters(filters, accounts)

@@ -1,10 +1,10 @@
+import type { XmlElement } from '#main/foundation/xml.ts'
 import type { ParsedCondition } from '../../../importModel.ts'
-import { type SimpleElement, xmlChild } from '../../formats/SimpleXml.ts'
 import { localDay } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
 import { condition, headerField, stateCondition } from '../filterParts.ts'
 import type { AccountsByUid } from './evolutionSources.ts'
-import { evolutionLabelKeyword, type PartValues, statusWord, valuesOf } from './filterValues.ts'
+import { evolutionLabelKeyword, type PartValues, statusWord, valuesOf, xmlChild } from './filterValues.ts'
 
 const DATESPEC_SPECIFIED = 1
 const DATESPEC_AGO = 2
@@ -56,7 +56,7 @@ const NAMED_PARTS: Record<string, (values: PartValues) => ParsedCondition> = {
 
 /** Undefined for the part that matches every mail. */
 export function readEvolutionCondition(
-  part: SimpleElement,
+  part: XmlElement,
   accounts: AccountsByUid,
 ): ParsedCondition | undefined {
   const name = part.attributes.name || 'Unknown condition'

@@ -1,12 +1,16 @@
 // A condition or action of a filter is a <part> with named <value> elements.
-import { type SimpleElement, xmlChild, xmlChildren } from '../../formats/SimpleXml.ts'
+import type { XmlElement } from '#main/foundation/xml.ts'
 import { lookUp } from '../../values.ts'
 
 const STATUS_WORDS = { Answered: 'Replied', Seen: 'Read' }
 
+export const xmlChildren = (element: XmlElement | undefined, name: string) =>
+  element?.children.filter(child => child.name === name) ?? []
+export const xmlChild = (element: XmlElement | undefined, name: string) => xmlChildren(element, name)[0]
+
 export type PartValues = ReturnType<typeof valuesOf>
 
-export function valuesOf(part: SimpleElement) {
+export function valuesOf(part: XmlElement) {
   const values = new Map(xmlChildren(part, 'value').map(value => [value.attributes.name, value]))
   return {
     element: (name: string) => values.get(name),
