@@ -6,11 +6,34 @@ import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { orElse } from './detection/fileProbes.ts'
+import { MAX_SIGNATURE_BYTES, orWarning, readText } from './readers/profileFiles.ts'
 
 const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*|passwordstorerc|.*\.(kwl|keyring))$/i
 
 const PICTURE = /(<img\s(?:[^<>]*?\s)?src\s*=\s*["'])([^<>"']+)(["'])/gi
 const MAX_PICTURE_BYTES = 2 * 1024 * 1024
+
+interface SignatureContent {
+  /** Empty for a blank signature. */
+  contentHtml: string
+  /** The files whose pictures are in it now. */
+  pictures: string[]
+}
+
+/** HTML out of a file names its pictures from there. */
+export function signatureContent(content: string, isHtml: boolean, file?: string): SignatureContent {
+  return isHtml
+    ? withPicturesInside(content.trim(), file)
+    : { contentHtml: plainTextSignatureToHtml(content), pictures: [] }
+}
+
+/** For a file that the user chose as a signature. Blank for a picture and a password store. */
+export function signatureOfFile(path: string, warnings: string[]): SignatureContent {
+  const kind = signatureFileKind(path)
+  const isText = kind !== 'image' && !isPasswordStore(path)
+  const content = isText && orWarning(warnings, path, () => readText(path, MAX_SIGNATURE_BYTES))
+  return signatureContent(content || '', kind === 'html', path)
+}
 
 /** Empty for a text of white space only. */
 export function plainTextSignatureToHtml(text: string): string {
@@ -19,25 +42,22 @@ export function plainTextSignatureToHtml(text: string): string {
 }
 
 /** By the name alone: a text signature may hold an address in angle brackets. */
-export function signatureFileKind(filePath: string): 'html' | 'image' | 'text' {
+function signatureFileKind(filePath: string): 'html' | 'image' | 'text' {
   const extension = extname(filePath).toLowerCase()
   if (/^\.html?$/.test(extension)) return 'html'
   return /^\.(png|jpe?g|gif|bmp|webp|svg|ico|tiff?)$/.test(extension) ? 'image' : 'text'
 }
 
-/**
- * Here a signature holds its pictures in its text, and those in files elsewhere would be missing. Relative names start
- * from `signatureFile`. Also returns the files whose picture is in the text now.
- */
-export function withPicturesInside(html: string, signatureFile?: string): { html: string; files: string[] } {
-  const files: string[] = []
-  const inside = html.replace(PICTURE, (whole, start: string, source: string, end: string) => {
+/** Here a signature holds its pictures in its text, and those in files elsewhere would be missing. */
+function withPicturesInside(html: string, signatureFile?: string): SignatureContent {
+  const pictures: string[] = []
+  const contentHtml = html.replace(PICTURE, (whole, start: string, source: string, end: string) => {
     const picture = orElse(() => pictureAt(source, signatureFile), undefined)
     if (!picture) return whole
-    files.push(picture.path)
+    pictures.push(picture.path)
     return start + picture.dataUrl + end
   })
-  return { html: inside, files }
+  return { contentHtml, pictures }
 }
 
 function pictureAt(source: string, signatureFile?: string) {
@@ -51,7 +71,7 @@ function pictureAt(source: string, signatureFile?: string) {
 }
 
 /** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */
-export function isPasswordStore(filePath: string): boolean {
+function isPasswordStore(filePath: string): boolean {
   return existsSync(filePath) && PASSWORD_STORE.test(basename(realpathSync(filePath)))
 }
 

@@ -157,17 +157,3 @@ export interface ProfileScanResult {
 export interface ProfileReader {
   parseProfile(profilePath: string): Promise<ProfileScanResult>
 }
-
-type MigrationErrorCode = 'CONFIG_FILE_MISSING' | 'INVALID_CONFIG_FORMAT'
-
-export class MigrationError extends Error {
-  override name = 'MigrationError'
-  readonly code: MigrationErrorCode
-  readonly context?: Record<string, unknown>
-
-  constructor(message: string, code: MigrationErrorCode, context?: Record<string, unknown>) {
-    super(message)
-    this.code = code
-    this.context = context
-  }
-}

@@ -7,7 +7,6 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { testMigrationAccounts } from './accountTests.ts'
 import type { OfferedProfile } from './channels.ts'
 import { detectClient } from './detection/ClientDetector.ts'
-import { assertKnownProfilePath } from './detection/ProfilePathGuard.ts'
 import { isAccountHere } from './importers/AccountImport.ts'
 import { cancelMailImport } from './importers/MailFolderImport.ts'
 import type { MigrationSessionResult } from './importResults.ts'
@@ -16,6 +15,8 @@ import type { ClientId, DetectedProfile } from './shared/clients.ts'
 import { forgetUnfinishedImport, type UnfinishedImport, unfinishedImport } from './unfinishedImport.ts'
 
 const listProfiles = (client: ClientId) => detectClient(client).profiles
+const isOffered = (client: ClientId, profilePath: string) =>
+  listProfiles(client).some(({ path }) => resolve(path) === profilePath)
 const offered = (profile: DetectedProfile): OfferedProfile => ({
   ...profile,
   lastModified: profile.lastModified?.toISOString(),
@@ -34,7 +35,7 @@ export const importRequests = {
   'migration:cancel-mail-import': cancelMailImport,
 
   'migration:scan-profile': async (_event, client, path) => {
-    const { profilePath } = await assertKnownProfilePath(client, path, listProfiles)
+    const profilePath = checkedPath(client, path)
     const scan = await scanProfile(client, profilePath)
     // The import makes no alias of an address that is an account here.
     const accounts = scan.accounts.map(account => ({
@@ -45,19 +46,26 @@ export const importRequests = {
     return withoutRawData({ ...scan, accounts })
   },
 
-  'migration:execute': async (_event, client, path, options) => {
-    const { profilePath } = await assertKnownProfilePath(client, path, listProfiles)
+  'migration:execute': (_event, client, path, options) => {
+    const profilePath = checkedPath(client, path)
     forgetUnfinishedImport()
     return startImport({ client, profilePath, options })
   },
   'migration:get-unfinished': () => {
     const { client, profilePath } = unfinishedImport() ?? {}
     // On a disk that is not there, or gone with its program, there is nothing to go on with.
-    const isOffered = client && listProfiles(client).some(({ path }) => resolve(path) === profilePath)
-    return isOffered ? { client, isRunning: running !== null } : null
+    return client && isOffered(client, profilePath!) ? { client, isRunning: running !== null } : null
   },
   'migration:go-on': () => running ?? startImport(unfinishedImport()!),
 } satisfies Handlers
+
+/** Keeps a page from making up a path: throws unless detection offers that profile for that program right now. */
+function checkedPath(client: ClientId, profilePath: string): string {
+  const path = resolve(profilePath)
+  if (isOffered(client, path)) return path
+  console.error(`[Migration] Rejected profile path not offered by the detector: ${profilePath}`)
+  throw new Error('Unknown migration profile path')
+}
 
 function startImport({ client, profilePath, options }: UnfinishedImport): Promise<MigrationSessionResult> {
   running = executeMigration(client, profilePath, options)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ClientId } from '../shared/clients.ts'
-import { orElse, readBoundedText, statOf } from './fileProbes.ts'
+import { readBoundedText, statOf, textOf } from './fileProbes.ts'
 import { type FoundProfile, newest, profileAt, withDefault } from './places.ts'
 
 interface ProfilesIniEntry {
@@ -44,8 +44,7 @@ function parseThunderbirdProfilesIni(text: string, folder: string): ProfilesIniE
 }
 
 function prefsNameMailAccounts(prefs: string): boolean {
-  const pattern = /user_pref\(\s*"mail\.accountmanager\.accounts"\s*,\s*"[^"]/
-  return orElse(() => pattern.test(readBoundedText(prefs)), false)
+  return /user_pref\(\s*"mail\.accountmanager\.accounts"\s*,\s*"[^"]/.test(textOf(prefs))
 }
 
 /** The profiles that the profiles.ini files of these folders name, each once however it is reached. */

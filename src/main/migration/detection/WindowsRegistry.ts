@@ -1,11 +1,19 @@
 import { execFileSync } from 'node:child_process'
 import iconv from 'iconv-lite'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { windowsProgram } from '#platform/systems/windowsProgram.ts'
 import { orElse } from './fileProbes.ts'
 
-const KEY_MAX_BYTES = 10 * 1024 * 1024
-const SUBTREE_MAX_BYTES = 50 * 1024 * 1024
+const MAX_ANSWER_BYTES = 50 * 1024 * 1024
+const MICROSOFT = 'HKEY_CURRENT_USER\\Software\\Microsoft'
+const officeKey = (version: string) => `${MICROSOFT}\\Office\\${version}\\Outlook\\Profiles`
+
+/** Their subkeys are Outlook's mail profiles. */
+const PROFILE_LISTS = [
+  officeKey('16.0'),
+  `${MICROSOFT}\\Windows NT\\CurrentVersion\\Windows Messaging Subsystem\\Profiles`,
+  ...['15.0', '14.0', '12.0'].map(officeKey),
+]
 
 export interface RegistryValue {
   name: string
@@ -14,71 +22,35 @@ export interface RegistryValue {
   value: string
 }
 
-export interface RegistryKey {
-  path: string
-  values: RegistryValue[]
-  subkeys: string[]
-}
+const runQuietly = (program: string, args: string[]) =>
+  execFileSync(windowsProgram(program), args, {
+    maxBuffer: MAX_ANSWER_BYTES,
+    windowsHide: true,
+    stdio: 'pipe',
+  })
 
-const isAvailable = () => process.platform === 'win32'
-
-const runQuietly = (program: string, args: string[], maxBuffer = KEY_MAX_BYTES) =>
-  execFileSync(windowsProgram(program), args, { maxBuffer, windowsHide: true, stdio: 'pipe' })
-
-function query(args: string[], maxBuffer: number): string {
-  const answer = runQuietly('reg.exe', ['query', ...args], maxBuffer)
+function query(...args: string[]): string[] {
+  const answer = runQuietly('reg.exe', ['query', ...args])
   // The tool writes as old consoles read: in Germany with code page 850.
   const codePage = orElse(() => /\d+/.exec(String(runQuietly('cmd.exe', ['/d', '/c', 'chcp'])))?.[0], '65001')
   const encoding = codePage === '65001' ? 'utf8' : `cp${codePage}`
-  return iconv.decode(answer, iconv.encodingExists(encoding) ? encoding : 'utf8')
+  const text = iconv.decode(answer, iconv.encodingExists(encoding) ? encoding : 'utf8')
+  return text.split('\n').map(line => line.trim())
 }
 
-export function listSubkeys(path: string): string[] {
-  return isAvailable()
-    ? orElse(() => parseRegQueryOutput(path, query([path], KEY_MAX_BYTES)).subkeys, [])
-    : []
-}
+export const outlookProfileKeys = (): string[] =>
+  PROFILE_LISTS.flatMap(list =>
+    orElse(() => query(list), []).filter(line => line.startsWith('HKEY_') && line !== list),
+  )
 
-/** The key and all below it, by path; their `subkeys` stay empty. */
-export function readKeyRecursive(path: string): Map<string, RegistryKey> {
-  const keys = new Map<string, RegistryKey>()
-  if (!isAvailable()) return keys
-  try {
-    let key: RegistryKey | undefined
-    for (const line of linesOf(query([path, '/s'], SUBTREE_MAX_BYTES))) {
-      if (line.startsWith('HKEY_')) {
-        key = { path: line, values: [], subkeys: [] }
-        keys.set(line, key)
-      } else if (!line.startsWith('ERROR')) key?.values.push(...valuesIn(line))
-    }
-  } catch (error) {
-    console.warn(`[WindowsRegistry] Failed to read key recursively: ${path}`, errorMessage(error))
+/** The values of the key, and those of each key below it. */
+export function readKeyRecursive(path: string): RegistryValue[][] {
+  const keys: RegistryValue[][] = []
+  for (const line of guarded(`[WindowsRegistry] Failed to read ${path}:`, () => query(path, '/s'), [])) {
+    const value = /\s(REG_\w+)\s+(.*)$/.exec(line)
+    if (line.startsWith('HKEY_')) keys.push([])
+    else if (value)
+      keys.at(-1)?.push({ name: line.slice(0, value.index).trim(), type: value[1]!, value: value[2]! })
   }
   return keys
-}
-
-function parseRegQueryOutput(path: string, output: string): RegistryKey {
-  const lines = linesOf(output).filter(line => line !== path)
-  return {
-    path,
-    subkeys: lines.filter(line => line.startsWith('HKEY_')),
-    values: lines.filter(line => !line.startsWith('HKEY_')).flatMap(valuesIn),
-  }
-}
-
-const linesOf = (output: string) => output.split('\n').map(line => line.trim())
-
-function valuesIn(line: string): RegistryValue[] {
-  const found = /\s(REG_\w+)\s+(.*)$/.exec(line)
-  return found ? [{ name: line.slice(0, found.index).trim(), type: found[1]!, value: found[2]! }] : []
-}
-
-/** One character for each byte of REG_BINARY data, without the zeros. */
-export const decodeHexString = (hex: string) => decode(hex, 'latin1')
-
-/** The same for UTF-16 data. */
-export const decodeWideString = (hex: string) => decode(hex, 'utf16le')
-
-function decode(hex: string, encoding: BufferEncoding): string {
-  return Buffer.from(hex.replace(/\s/g, ''), 'hex').toString(encoding).replaceAll('\0', '')
 }

@@ -5,14 +5,13 @@ import {
   fstatSync,
   openSync,
   readdirSync,
-  readFileSync,
   readSync,
   type Stats,
   statSync,
 } from 'node:fs'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 
-const SMALL_TEXT_MAX_BYTES = 4 * 1024 * 1024
-const SEARCHED_TEXT_MAX_BYTES = 32 * 1024 * 1024
+const MAX_TEXT_BYTES = 32 * 1024 * 1024
 const SQLITE_MAGIC = 'SQLite format 3'
 
 export const isRefusal = (error: unknown) => ['EPERM', 'EACCES'].includes(Object(error).code)
@@ -36,17 +35,10 @@ export function listDirectory(folder: string): string[] | 'denied' {
 export const namesIn = (folder: string): string[] => orElse(() => readdirSync(folder), [])
 
 /** Throws for anything but a regular file within the limit. */
-export function readBoundedText(file: string, maxBytes = SEARCHED_TEXT_MAX_BYTES): string {
-  return withFile(file, descriptor => {
-    if (fstatSync(descriptor).size > maxBytes) throw new Error(`${file} is too large`)
-    return readFileSync(descriptor, 'utf8')
-  })
-}
+export const readBoundedText = (file: string) => readBoundedFileSync(file, MAX_TEXT_BYTES).toString()
 
-export const readSmallText = (file: string) => orElse(() => readBoundedText(file, SMALL_TEXT_MAX_BYTES), '')
-
-export const fileNamesKey = (file: string, text: string) =>
-  orElse(() => readBoundedText(file).includes(text), false)
+/** Empty for a file that cannot be read. */
+export const textOf = (file: string) => orElse(() => readBoundedText(file), '')
 
 export function probeFileAccess(file: string): 'readable' | 'denied' | 'missing' {
   try {

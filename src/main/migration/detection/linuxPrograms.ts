@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { ProfileDataState } from '../shared/clients.ts'
-import { fileNamesKey, isDirectory, listDirectory, probeFileAccess, readSmallText } from './fileProbes.ts'
+import { isDirectory, listDirectory, probeFileAccess, textOf } from './fileProbes.ts'
 import { type FoundProfile, importable, type Places, profileAt, withDefault } from './places.ts'
 
 export interface ProfileCandidate {
@@ -37,7 +37,7 @@ function linuxProfiles(
   return withDefault(profiles, importable(profiles)[0])
 }
 
-const hasLine = (file: string, line: RegExp) => line.test(readSmallText(file))
+const hasLine = (file: string, line: RegExp) => line.test(textOf(file))
 
 export const findEvolutionProfiles = (places: Places) =>
   linuxProfiles(linuxConfigCandidates(places, 'evolution', 'Evolution', 'org.gnome.Evolution'), folder => {
@@ -45,8 +45,8 @@ export const findEvolutionProfiles = (places: Places) =>
     if (names === 'denied') return 'permission-required'
     const sources = names.filter(name => name.endsWith('.source')).map(name => join(folder, 'sources', name))
     if (sources.some(file => hasLine(file, /^BackendName=(imapx|imap|pop)[ \t]*$/m))) return 'ready'
-    const hasSignature = sources.some(file => readSmallText(file).includes('[Mail Signature]'))
-    return hasSignature || fileNamesKey(join(folder, 'mail', 'filters.xml'), '<rule')
+    const hasSignature = sources.some(file => textOf(file).includes('[Mail Signature]'))
+    return hasSignature || textOf(join(folder, 'mail', 'filters.xml')).includes('<rule')
       ? 'rules-only'
       : 'no-data'
   })
@@ -65,9 +65,8 @@ export function findClawsMailProfiles({ home, flatpak }: Places): FoundProfile[]
   return linuxProfiles(candidates, folder => {
     const accounts = join(folder, 'accountrc')
     if (probeFileAccess(accounts) === 'denied') return 'permission-required'
-    if (hasLine(accounts, /^protocol=[01][ \t]*$/m) || isFormerClawsImap(readSmallText(accounts)))
-      return 'ready'
-    const hasRules = fileNamesKey(join(folder, 'matcherrc'), 'rulename')
+    if (hasLine(accounts, /^protocol=[01][ \t]*$/m) || isFormerClawsImap(textOf(accounts))) return 'ready'
+    const hasRules = textOf(join(folder, 'matcherrc')).includes('rulename')
     return hasRules || hasLine(join(folder, 'tagsrc'), /^\d+\t./m) ? 'rules-only' : 'no-data'
   })
 }
@@ -77,7 +76,8 @@ export const findGearyProfiles = (places: Places) =>
     const names = listDirectory(folder)
     if (names === 'denied') return 'permission-required'
     const isAccount = (name: string) =>
-      /^(account_\d+$|goa_)/.test(name) && fileNamesKey(join(folder, name, 'geary.ini'), 'sender_mailboxes=')
+      /^(account_\d+$|goa_)/.test(name) &&
+      textOf(join(folder, name, 'geary.ini')).includes('sender_mailboxes=')
     return names.some(isAccount) ? 'ready' : 'no-data'
   })
 
@@ -90,7 +90,7 @@ export const findKMailProfiles = (places: Places) =>
       /^akonadi_(imap|pop3)_resource_\d+rc$/.test(name) &&
       hasLine(join(folder, name), /^(ImapServer|host)=\S/m)
     if (names.some(isAccount)) return 'ready'
-    const hasRules = fileNamesKey(join(folder, 'akonadi_mailfilter_agentrc'), '[Filter #')
+    const hasRules = textOf(join(folder, 'akonadi_mailfilter_agentrc')).includes('[Filter #')
     const hasSignature = hasLine(join(folder, 'emailidentities'), /^Signature Enabled=true[ \t]*$/m)
     return hasRules || hasSignature ? 'rules-only' : 'no-data'
   }).filter(({ dataState, path }) => dataState !== 'no-data' || existsSync(join(path, 'kmail2rc')))

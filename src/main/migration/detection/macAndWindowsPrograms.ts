@@ -2,7 +2,6 @@ import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProfileDataState } from '../shared/clients.ts'
 import {
-  fileNamesKey,
   isDirectory,
   isRefusal,
   isSqliteFile,
@@ -10,9 +9,9 @@ import {
   orElse,
   probeFileAccess,
   statOf,
+  textOf,
 } from './fileProbes.ts'
 import type { ProfileCandidate } from './linuxPrograms.ts'
-import { hasOutlookRegistryProfiles } from './OutlookRegistryPaths.ts'
 import {
   asDefault,
   type FoundProfile,
@@ -22,6 +21,7 @@ import {
   profileAt,
   withDefault,
 } from './places.ts'
+import { outlookProfileKeys } from './WindowsRegistry.ts'
 
 const DEFAULT_NAME = 'Default Profile'
 const AIRMAIL_BUNDLE = 'it.bloop.airmail2'
@@ -101,7 +101,7 @@ function outlookOnWindows({ localAppData }: Places): FoundProfile[] {
       .map(name => join(packages, name, 'LocalState')),
     join(localAppData, 'Microsoft', 'Office', 'Outlook'),
   ].find(path => existsSync(path))
-  return folder ? onlyProfile(folder, hasOutlookRegistryProfiles() ? 'ready' : 'no-data') : []
+  return folder ? onlyProfile(folder, outlookProfileKeys().length > 0 ? 'ready' : 'no-data') : []
 }
 
 export function findEmClientProfiles({ platform, applicationSupport, appData }: Places): FoundProfile[] {
@@ -181,7 +181,7 @@ export function findMailMateProfiles({ applicationSupport }: Places): FoundProfi
   if (access === 'denied') return [profileAt('MailMate', folder, 'permission-required', sources)]
   const profile = (state: ProfileDataState) =>
     profileAt('MailMate', folder, state, access === 'missing' ? folder : sources)
-  const names = (file: string, key: string) => fileNamesKey(join(folder, file), key)
+  const names = (file: string, key: string) => textOf(join(folder, file)).includes(key)
   if (names('Sources.plist', 'serverURL')) return [asDefault(profile('ready'))]
   if (
     names('Signatures.plist', 'uuid') ||

@@ -7,13 +7,7 @@ import type { ParsedAction, ParsedCondition, ParsedRule, RuleAccountRef } from '
 import { CLIENT_DISPLAY_NAMES } from '../shared/clients.ts'
 import { ImportNotes } from './ImportNotes.ts'
 import { mapCondition, splitConditions, type ValueResolvers } from './ruleConditions.ts'
-import {
-  lookUp,
-  mappedAction,
-  mappedField,
-  normalizeMailboxPath,
-  UNSUPPORTED_ACTIONS,
-} from './ruleVocabulary.ts'
+import { lookUp, mappedAction, mappedField, UNSUPPORTED_ACTIONS } from './ruleVocabulary.ts'
 
 const NEAREST_COLORS = { purple: ['violet'], blue: ['cyan'], green: ['teal'] }
 const FOLDER_PROBLEMS = {
@@ -218,7 +212,7 @@ function mapAction(
 }
 
 function withFolder(action: RuleAction, target: string, context: ActionContext): RuleAction | undefined {
-  if (!context.resolveFolder) return { ...action, value: normalizeMailboxPath(target) }
+  if (!context.resolveFolder) return { ...action, value: target }
   const { value, note, pending } = context.resolveFolder(target, { accountId: context.accountId })
   if (!value) return undefined
   if (note) {

@@ -61,15 +61,6 @@ const ACTION_MAPPING: Spellings = {
   run_sound: ['play_sound', 'sound', 'run_sound'],
 }
 
-const FOLDER_NAMES: Spellings = {
-  INBOX: ['inbox'],
-  Sent: ['sent', 'sent items', 'sent mail'],
-  Trash: ['trash', 'deleted', 'deleted items'],
-  Junk: ['junk', 'spam', 'junk e-mail'],
-  Drafts: ['drafts'],
-  Archive: ['archive'],
-}
-
 /** Known to have no counterpart here; the list only chooses the wording of the note. */
 export const UNSUPPORTED_ACTIONS = [
   'forward',
@@ -94,8 +85,3 @@ export const mappedOperator = (operator: string) =>
 export const mappedAction = (type: string) => lookUp(ACTION_MAPPING, compactKey(type), type)
 export const isNegative = (operator: string) =>
   ['not_contains', 'not_equals'].includes(mappedOperator(operator) ?? '')
-
-export function normalizeMailboxPath(path = ''): string {
-  const levels = path.replace(/^\/+|\/+$/g, '').replaceAll('\\', '/')
-  return lookUp(FOLDER_NAMES, levels.toLowerCase()) ?? levels
-}

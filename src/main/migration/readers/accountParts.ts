@@ -72,6 +72,9 @@ export function ruleAccountRef(account: ParsedAccount | undefined): RuleAccountR
 
 export const asIdPart = (text: string) => text.replace(/[^A-Za-z\d]/g, '-')
 
+export const defaultFor = (accounts: { email: string }[]) =>
+  accounts.length > 0 && { associatedAccounts: accounts.map(({ email }) => ({ email, useForNew: true })) }
+
 /** For a program that signs new mails, replies and forwards alike. */
 export function signsEverything(email: string): SignatureAssociation {
   return { email, useForNew: true, useForReply: true, useForForward: true }

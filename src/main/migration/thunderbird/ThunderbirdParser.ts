@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { errorMessage } from '#main/foundation/failures.ts'
 import type {
   ParsedAccount,
   ParsedAlias,
@@ -9,6 +8,7 @@ import type {
   ProfileScanResult,
 } from '../importModel.ts'
 import { signInAt } from '../readers/providers.ts'
+import { emptyScan, scanStep } from '../readers/scanSteps.ts'
 import type { ClientId } from '../shared/clients.ts'
 import {
   convertSocketType,
@@ -36,43 +36,24 @@ export function thunderbirdReader(client: ClientId): ProfileReader {
 }
 
 function parseProfile(profilePath: string, client: ClientId): ProfileScanResult {
-  const scan: ProfileScanResult = {
-    accounts: [],
-    rules: [],
-    signatures: [],
-    tags: [],
-    mailFolders: [],
-    errors: [],
-    warnings: [],
-  }
-  const step = <T>(read: () => T, failure: string, lines = scan.warnings): T | undefined => {
-    try {
-      return read()
-    } catch (error) {
-      lines.push(`${failure}: ${errorMessage(error)}`)
-      return undefined
-    }
-  }
-  const prefs = step(() => requirePrefs(profilePath), 'Failed to parse accounts', scan.errors)
-  if (!prefs) return scan
-  scan.accounts = extractAccounts(prefs, client)
-  scan.rules =
-    step(() => parseRules(profilePath, prefs, client, scan.warnings), 'Failed to parse filter rules') ?? []
+  const scan = emptyScan()
+  let prefs: Prefs = new Map()
+  scanStep(scan, 'accounts', () => {
+    prefs = requirePrefs(profilePath)
+    return extractAccounts(prefs, client)
+  })
+  scanStep(scan, 'rules', () => parseRules(profilePath, prefs, client, scan.warnings))
   scan.tags = parseTags(prefs, client)
-  scan.signatures = parseSignatures(profilePath, prefs, client)
-  const local = step(
-    () => findThunderbirdMailFolders(profilePath, prefs, client, scan.warnings),
-    'Failed to read local folders',
-  )
-  scan.mailFolders = local?.folders ?? []
-  if (local?.popAccounts.length) {
+  scan.signatures = parseSignatures(profilePath, prefs, client, scan.warnings)
+  const { folders, popAccounts } = findThunderbirdMailFolders(profilePath, prefs, client, scan.warnings)
+  if (popAccounts.length > 0) {
     // In front, where its code is.
     scan.warnings.unshift(
       'POP accounts are not set up. The mails Thunderbird stored for them are offered with the local folders.',
     )
     scan.warningCodes = ['thunderbird-pop-accounts']
   }
-  return scan
+  return { ...scan, mailFolders: folders }
 }
 
 function requirePrefs(profilePath: string): Prefs {

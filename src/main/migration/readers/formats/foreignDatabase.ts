@@ -4,7 +4,6 @@ import { basename, join } from 'node:path'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { codeOf } from '#main/foundation/failures.ts'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
-import { MigrationError } from '../../importModel.ts'
 import type { Dictionary } from '../values.ts'
 import { quoteSqlIdentifier } from './SqlIdentifier.ts'
 
@@ -61,13 +60,11 @@ export function optionalRows(db: ForeignDatabase, table: string, query: string):
   return exists ? allRows(db, query) : []
 }
 
-/** Throws a `MigrationError` that names the program unless the path holds an SQLite database. */
+/** Throws an error that names the program unless the path holds an SQLite database. */
 export function requireDatabase(program: string, path: string): void {
   const name = `${program} ${basename(path)}`
-  if (!existsSync(path)) throw new MigrationError(`${name} not found`, 'CONFIG_FILE_MISSING', { path })
-  if (!isSqliteFile(path)) {
-    throw new MigrationError(`${name} is not a readable database`, 'INVALID_CONFIG_FORMAT', { path })
-  }
+  if (!existsSync(path)) throw new Error(`${name} not found`)
+  if (!isSqliteFile(path)) throw new Error(`${name} is not a readable database`)
 }
 
 /**

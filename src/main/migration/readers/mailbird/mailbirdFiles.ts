@@ -1,7 +1,7 @@
 // Mailbird for Windows: a folder for each account, JSON settings and signature files.
 import { extname, join, parse } from 'node:path'
 import { isDirectory, namesIn } from '../../detection/fileProbes.ts'
-import { MigrationError, type ParsedAccount, type ParsedSignature } from '../../importModel.ts'
+import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'
 import { asIdPart, askingForMissingServers } from '../accountParts.ts'
 import { MAX_SIGNATURE_BYTES, orWarning, readFileInside, readJson } from '../profileFiles.ts'
@@ -30,8 +30,7 @@ const jsonAt = (profilePath: string, file: string, warnings: string[]) =>
 
 export function parseAccounts(profilePath: string, warnings: string[]): ParsedAccount[] {
   const store = join(profilePath, 'Store')
-  if (!isDirectory(store))
-    throw new MigrationError(`Store directory not found at ${store}`, 'CONFIG_FILE_MISSING')
+  if (!isDirectory(store)) throw new Error(`Store directory not found at ${store}`)
   const ofFolders = namesIn(store)
     .filter(name => ACCOUNT_FOLDER.test(name) && isDirectory(join(store, name)))
     .flatMap(name => {

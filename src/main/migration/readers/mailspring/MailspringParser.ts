@@ -1,15 +1,14 @@
 import { join } from 'node:path'
 import { orElse } from '../../detection/fileProbes.ts'
-import {
-  MigrationError,
-  type OAuthProviderName,
-  type ParsedAccount,
-  type ParsedAlias,
-  type ParsedRule,
-  type ParsedServer,
-  type ParsedSignature,
-  type ProfileReader,
-  type ServerSecurity,
+import type {
+  OAuthProviderName,
+  ParsedAccount,
+  ParsedAlias,
+  ParsedRule,
+  ParsedServer,
+  ParsedSignature,
+  ProfileReader,
+  ServerSecurity,
 } from '../../importModel.ts'
 import { asIdPart, askingForMissingServers, ruleAccountRef, signsEverything } from '../accountParts.ts'
 import { readDatabase } from '../formats/foreignDatabase.ts'
@@ -66,8 +65,7 @@ export const mailspringParser: ProfileReader = {
 
 function readConfig(path: string): Dictionary {
   const config = readJson(path)
-  if (config === undefined)
-    throw new MigrationError(`config.json not found at ${path}`, 'CONFIG_FILE_MISSING')
+  if (config === undefined) throw new Error(`config.json not found at ${path}`)
   return dictionary(config)
 }
 

@@ -1,13 +1,5 @@
 // On Windows everything comes from the user's registry; no file of Outlook is opened.
-import { OUTLOOK_PROFILE_REGISTRY_PATHS } from '../../detection/OutlookRegistryPaths.ts'
-import {
-  decodeHexString,
-  decodeWideString,
-  listSubkeys,
-  type RegistryKey,
-  type RegistryValue,
-  readKeyRecursive,
-} from '../../detection/WindowsRegistry.ts'
+import { outlookProfileKeys, type RegistryValue, readKeyRecursive } from '../../detection/WindowsRegistry.ts'
 import type { ParsedAccount, ProfileScanResult } from '../../importModel.ts'
 import { isHostOf, PROVIDER_SERVERS } from '../providers.ts'
 import { localPartOf, port, uniqueByAddress } from '../values.ts'
@@ -19,13 +11,12 @@ const SUBMISSION_PORT = 587
 const MICROSOFT_HOSTS = [PROVIDER_SERVERS.microsoft.imap.hostname, 'outlook.office.com']
 
 export function parseProfileWindows(result: ProfileScanResult): void {
-  const profiles = OUTLOOK_PROFILE_REGISTRY_PATHS.flatMap(root => listSubkeys(root))
-  // The accounts lie below a key that is named by a fixed number: Outlook\9375CFF0…\00000002.
-  const profileKeys = profiles.flatMap(profile => [...readKeyRecursive(profile).values()])
-  const identityKeys = [...readKeyRecursive(IDENTITIES_KEY).values()]
   const accounts = [
-    ...profileKeys.flatMap(key => profileAccount(key) ?? []),
-    ...identityKeys.flatMap(key => identityAccount(key) ?? []),
+    // They lie below a key that is named by a fixed number: Outlook\9375CFF0…\00000002.
+    ...outlookProfileKeys()
+      .flatMap(readKeyRecursive)
+      .flatMap(key => profileAccount(key) ?? []),
+    ...readKeyRecursive(IDENTITIES_KEY).flatMap(key => identityAccount(key) ?? []),
   ]
   // An Exchange account has no server in its profile, but its identity signs in at Microsoft.
   const hasServer = (account: ParsedAccount) => account.incomingServer.hostname !== ''
@@ -44,7 +35,7 @@ function outgoingSecurity(value: ReturnType<typeof valuesOf>, smtpPort: number):
   return wantsSsl && smtpPort !== SUBMISSION_PORT ? 'ssl' : 'starttls'
 }
 
-function profileAccount(key: RegistryKey): ParsedAccount | undefined {
+function profileAccount(key: RegistryValue[]): ParsedAccount | undefined {
   const value = valuesOf(key)
   const smtpPort = port(/^\d+/.exec(value('smtp port') ?? '')?.[0]) ?? SUBMISSION_PORT
   const email = ADDRESS_VALUES.map(name => value(name)).find(written => written?.includes('@'))
@@ -80,15 +71,15 @@ function profileAccount(key: RegistryKey): ParsedAccount | undefined {
   }
 }
 
-function identityAccount(key: RegistryKey): ParsedAccount | undefined {
+function identityAccount(key: RegistryValue[]): ParsedAccount | undefined {
   const value = valuesOf(key)
   const email = value('emailaddress', 'upn')
   return email?.includes('@') ? microsoftAccount('outlook365-', email, value('friendlyname')) : undefined
 }
 
 /** The returned function takes names in lower case and gives the text of the first that the key has. */
-function valuesOf(key: RegistryKey): (...names: string[]) => string | undefined {
-  const byName = new Map(key.values.map(value => [value.name.toLowerCase(), value]))
+function valuesOf(key: RegistryValue[]): (...names: string[]) => string | undefined {
+  const byName = new Map(key.map(value => [value.name.toLowerCase(), value]))
   return (...names) => {
     const found = names.map(name => byName.get(name)).find(Boolean)
     return found && cleanRegistryValue(found)
@@ -100,5 +91,6 @@ function cleanRegistryValue({ type, value }: RegistryValue): string {
   const data = value.trim()
   if (type === 'REG_DWORD') return String(Number(data))
   if (type !== 'REG_BINARY') return data
-  return data.length % 4 === 0 && data.endsWith('0000') ? decodeWideString(data) : decodeHexString(data)
+  const encoding = data.length % 4 === 0 && data.endsWith('0000') ? 'utf16le' : 'latin1'
+  return Buffer.from(data, 'hex').toString(encoding).replaceAll('\0', '')
 }

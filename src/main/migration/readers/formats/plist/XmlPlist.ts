@@ -4,15 +4,15 @@ import { parseWholeXml, type XmlElement } from '#main/foundation/xml.ts'
 export function parseXmlPlist(xml: string): unknown {
   const [value, ...more] = parseWholeXml(xml)?.children ?? []
   if (!value || more.length > 0) throw new Error('Property list: damaged XML')
-  return valueOf(value)
+  return plistValue(value)
 }
 
-function valueOf({ name, text, children }: XmlElement): unknown {
+function plistValue({ name, text, children }: XmlElement): unknown {
   switch (name) {
     case 'dict':
       return Object.fromEntries(entriesOf(children))
     case 'array':
-      return children.map(valueOf)
+      return children.map(plistValue)
     case 'true':
     case 'false':
       return name === 'true'
@@ -38,6 +38,6 @@ function* entriesOf(children: XmlElement[]): Generator<[string, unknown]> {
   for (let at = 0; at < children.length; at += 2) {
     const [key, value] = children.slice(at, at + 2)
     if (key?.name !== 'key' || !value) throw new Error('Property list: <key> and value expected')
-    yield [key.text, valueOf(value)]
+    yield [key.text, plistValue(value)]
   }
 }

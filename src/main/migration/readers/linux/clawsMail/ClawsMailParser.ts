@@ -1,11 +1,10 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { NO_COLOR, type ParsedSignature, type ParsedTag, type ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName, firstOutside } from '../../../SignatureText.ts'
+import { fallbackSignatureName, firstOutside, signatureOfFile } from '../../../SignatureText.ts'
 import { readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
 import { uniqueBy } from '../../values.ts'
-import { signatureOfFile } from '../signatureFiles.ts'
 import { readClawsRules } from './ClawsMailRules.ts'
 import { type ClawsAccount, readClawsAccounts } from './clawsAccounts.ts'
 

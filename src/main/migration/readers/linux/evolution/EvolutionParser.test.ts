@@ -47,7 +47,7 @@ test('joins an account with its identity, transport and signature', async t => {
     'sources/s1.source': signatureSource('Work', 'text/markdown'),
     'signatures/s1': '*Ada*\n<3',
     'sources/s2.source': signatureSource('Huge', 'text/html'),
-    'signatures/s2': 'x'.repeat(1024 * 1024 + 1),
+    'signatures/s2': 'x'.repeat(8 * 1024 * 1024 + 1),
     'sources/s3.source': signatureSource('Script', 'application/x-shellscript'),
     'signatures/s3': 'fortune',
     'sources/s4.source': signatureSource('Link', 'text/plain'),

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { XmlElement } from '#main/foundation/xml.ts'
 import type { ParsedSignature, ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName, firstOutside } from '../../../SignatureText.ts'
+import { fallbackSignatureName, firstOutside, signatureContent } from '../../../SignatureText.ts'
+import { defaultFor } from '../../accountParts.ts'
 import { keyFileValue } from '../../formats/KeyFile.ts'
-import { isPlainName, orWarning, readFileInside, readText } from '../../profileFiles.ts'
+import { isPlainName, MAX_SIGNATURE_BYTES, orWarning, readFileInside, readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
-import { defaultFor, MAX_SIGNATURE_TEXT_BYTES, signatureContent } from '../signatureFiles.ts'
 import { readEvolutionFilters, readEvolutionTags, ruleElements } from './EvolutionFilters.ts'
 import {
   type AccountsByUid,
@@ -49,7 +49,7 @@ function readSignatures(
     // The other kind is a script that prints the signature.
     if (!mimeType.startsWith('text/') || !isPlainName(uid) || !existsSync(path)) return []
     const content = orWarning(warnings, `signatures/${uid}`, () =>
-      readFileInside(profilePath, path, MAX_SIGNATURE_TEXT_BYTES),
+      readFileInside(profilePath, path, MAX_SIGNATURE_BYTES),
     )
     const { contentHtml, pictures } = signatureContent(
       content?.toString() ?? '',

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { namesIn } from '../../../detection/fileProbes.ts'
 import type { ParsedAccount, ParsedSignature, ProfileReader, ServerSecurity } from '../../../importModel.ts'
-import { firstOutside } from '../../../SignatureText.ts'
+import { firstOutside, signatureContent } from '../../../SignatureText.ts'
 import { askingForMissingServers, outgoingServerAt, usualPort } from '../../accountParts.ts'
 import {
   type KeyFile,
@@ -19,7 +19,6 @@ import { PROVIDER_SERVERS, signInWith } from '../../providers.ts'
 import { emptyScan } from '../../scanSteps.ts'
 import { lookUp, port, uniqueByAddress } from '../../values.ts'
 import { numberedNames } from '../numberedNames.ts'
-import { signatureContent } from '../signatureFiles.ts'
 import { type GoaAccount, readGoaAccountsFrom } from './GnomeOnlineAccounts.ts'
 
 const GOA_PREFIX = 'goa_'

@@ -1,5 +1,5 @@
 import type { ParsedAccount, ParsedAction, ParsedCondition, ParsedRule } from '../../../importModel.ts'
-import type { KeyFile } from '../../formats/KeyFile.ts'
+import { type KeyFile, keyFileString } from '../../formats/KeyFile.ts'
 import { unreadableCondition } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
 import {
@@ -12,7 +12,7 @@ import {
 } from '../filterParts.ts'
 import { numberedNames } from '../numberedNames.ts'
 import type { FolderLookup } from './akonadiFolders.ts'
-import { type Group, isFalse, isTrue, kconfigList, kconfigString, text } from './kconfig.ts'
+import { type Group, isFalse, isTrue, kconfigList, text } from './kconfig.ts'
 
 interface Context {
   /** By the name of the Akonadi resource. */
@@ -85,7 +85,7 @@ function readConditions(filter: Group): ParsedCondition[] {
       ? readKMailCondition(
           field,
           text(filter, `func${letter}`),
-          kconfigString(filter?.get(`contents${letter}`)),
+          keyFileString(filter?.get(`contents${letter}`)),
         )
       : []
   })

@@ -2,12 +2,13 @@
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import type { ParsedRule, ParsedSignature, ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName } from '../../../SignatureText.ts'
+import { fallbackSignatureName, signatureContent, signatureOfFile } from '../../../SignatureText.ts'
+import { defaultFor } from '../../accountParts.ts'
+import { keyFileString } from '../../formats/KeyFile.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
-import { defaultFor, signatureContent, signatureOfFile } from '../signatureFiles.ts'
 import { kmailFolderLookup } from './akonadiFolders.ts'
 import { readKMailFilters } from './KMailFilters.ts'
-import { type Group, isTrue, kconfigString, readSettings, text } from './kconfig.ts'
+import { type Group, isTrue, readSettings, text } from './kconfig.ts'
 import { type KMailAccount, readAccountsWithIdentity } from './kmailAccounts.ts'
 
 export const kmailParser: ProfileReader = {
@@ -56,7 +57,7 @@ function signatureOf(
 ): Pick<ParsedSignature, 'contentHtml' | 'outsideFile'> {
   const type = text(identity, 'Signature Type').toLowerCase() || 'inline'
   if (type === 'inline') {
-    const inline = kconfigString(identity?.get('Inline Signature'))
+    const inline = keyFileString(identity?.get('Inline Signature'))
     // Its pictures are files of this folder.
     const folder = text(identity, 'Image Location')
     const { contentHtml, pictures } = signatureContent(

@@ -1,25 +1,18 @@
 // KDE's settings files: key files with escapes and lists of their own.
-import { type KeyFile, keyFileBoolean, parseKeyFile } from '../../formats/KeyFile.ts'
+import { type KeyFile, keyFileBoolean, keyFileString, parseKeyFile } from '../../formats/KeyFile.ts'
 import { readText } from '../../profileFiles.ts'
 
 export type Group = Map<string, string> | undefined
 
-const ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r', s: ' ', '\\': '\\' }
-
 /** Empty for a missing file. */
 export const readSettings = (path: string): KeyFile => parseKeyFile(readText(path) ?? '')
 
-/** Not trimmed. An unknown escape stays as written. */
-export function kconfigString(raw = ''): string {
-  return raw.replace(/\\(.)/g, (written, letter: string) => ESCAPES[letter] ?? written)
-}
-
 export function kconfigList(raw = ''): string[] {
-  const entries = raw.split(/(?<!\\),/).map(entry => kconfigString(entry.replaceAll('\\,', ',')).trim())
+  const entries = raw.split(/(?<!\\),/).map(entry => keyFileString(entry.replaceAll('\\,', ',')).trim())
   return entries.filter(Boolean)
 }
 
-export const text = (group: Group, key: string) => kconfigString(group?.get(key)).trim()
+export const text = (group: Group, key: string) => keyFileString(group?.get(key)).trim()
 
 export const isTrue = (group: Group, key: string) => keyFileBoolean(group?.get(key))
 
