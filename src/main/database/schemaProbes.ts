@@ -32,10 +32,6 @@ export function createdNow(db: Connection, table: string, create: () => void): b
   return !existed
 }
 
-export function changesOf(result: { changes?: number } | null | undefined): number {
-  return result?.changes ?? 0
-}
-
 /**
  * Makes the triggers what the given texts say (everything behind their name). One that is so already stays as
  * it is: a start that has nothing to change writes nothing.

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { extractInnerAttachment, listInnerAttachments } from '#main/mime/EncryptedInnerParts.ts'
-import { setupPgpKeys } from '#main/schema/tables/openpgp.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { FILE, filePart, mailFrom, mixed, NOBODY, receive, textPart } from '#test/mail/cryptoMail.ts'
@@ -157,11 +156,6 @@ test('a key that names its address alone, without a name and brackets, serves th
     reports.map(({ status }) => status),
     ['ok', 'unconfirmed', 'missing'],
   )
-
-  // As an earlier version has stored it.
-  db.prepare('UPDATE pgp_keys SET email = NULL WHERE id = ?').run(key.id)
-  setupPgpKeys(db)
-  assert.equal(getById(key.id)?.email, 'bare@example.org')
 })
 
 test('damaged keys are refused with an error', async () => {

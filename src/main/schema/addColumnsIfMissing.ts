@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
-import { columnsOf } from '#main/database/schemaProbes.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { columnsOf, createdNow } from '#main/database/schemaProbes.ts'
+import { migrationLog, tryStep } from '#main/schema/migrationLog.ts'
 
 export interface ColumnSpec {
   name: string
@@ -18,30 +18,25 @@ export function columnsSql(columns: readonly ColumnSpec[]): string {
   return columns.map(({ name, def }) => `${name} ${def}`).join(',\n  ')
 }
 
-/**
- * Adds the columns a table still lacks and returns the names of those it added. Never throws: a column
- * that cannot be added is logged, and the columns behind it are added all the same.
- */
-export function addColumnsIfMissing(
-  db: Connection,
-  table: string,
-  columns: readonly ColumnSpec[],
-  log: MigrationLog = {},
-): string[] {
+/** Creates a table that earlier versions lack, with its indexes. */
+export function addTable(db: Connection, table: string, sql: string): void {
+  if (createdNow(db, table, () => db.exec(sql))) migrationLog.info(`[Migration] Created ${table}`)
+}
+
+/** Adds the columns a table still lacks, and returns their names. Never throws: the columns behind a failed one come too. */
+export function addColumnsIfMissing(db: Connection, table: string, columns: readonly ColumnSpec[]): string[] {
   const present = columnsOf(db, table)
   const added: string[] = []
   for (const { name, def } of columns) {
-    try {
+    tryStep(`Failed to add ${name} column to ${table}`, () => {
       if (![table, name].every(text => SQL_IDENTIFIER.test(text)) || !COLUMN_DEFINITION.test(def)) {
         throw new Error(`Invalid column spec for ${table}.${name}`)
       }
-      if (present.has(name.toLowerCase())) continue
+      if (present.has(name.toLowerCase())) return
       db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${def}`)
       added.push(name)
-      log.info?.(`Added ${name} column to ${table} table`)
-    } catch (error) {
-      log.error?.(`Failed to add ${name} column to ${table}`, error)
-    }
+      migrationLog.info(`Added ${name} column to ${table} table`)
+    })
   }
   return added
 }
@@ -56,15 +51,9 @@ export function addFilledColumn(
   column: ColumnSpec,
   fill: () => void,
   failure: string,
-  log: MigrationLog = {},
 ): void {
   if (columnsOf(db, table).has(column.name)) return
   db.transaction(() => {
-    if (addColumnsIfMissing(db, table, [column], log).length === 0) return
-    try {
-      db.transaction(fill)()
-    } catch (error) {
-      log.error?.(failure, error)
-    }
+    if (addColumnsIfMissing(db, table, [column]).length > 0) tryStep(failure, db.transaction(fill))
   }).immediate()
 }

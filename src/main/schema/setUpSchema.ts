@@ -2,38 +2,28 @@ import type { Connection } from '#main/database/connection.ts'
 import { hasColumn, isEmpty, tableExists } from '#main/database/schemaProbes.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
-import { migrationLog as log } from '#main/schema/migrationLog.ts'
+import { tryStep } from '#main/schema/migrationLog.ts'
 import { moveLegacyTagAssignments } from '#main/schema/migrations/legacyMailTags.ts'
-import { dropLegacyNotesAndPins } from '#main/schema/migrations/legacyNotesAndPins.ts'
-import { linkSnoozesToQueuedMoves } from '#main/schema/migrations/snoozeQueueLinks.ts'
 import { migrateTagKeywords } from '#main/schema/migrations/tagKeywords.ts'
-import {
-  dedupeCredentialsPerAccount,
-  repairLocalAccountType,
-  rewriteProtonBridgeLocalhost,
-  unifyGmailProviders,
-  unifyMicrosoftProviders,
-} from '#main/schema/repairs/credentialRows.ts'
+import { repairCredentials, repairLocalAccountType } from '#main/schema/repairs/credentialRows.ts'
 import { repairCopyRowDuplicates, repairUidDuplicateRows } from '#main/schema/repairs/duplicateRows.ts'
-import { markEncryptedMailsForContentPass } from '#main/schema/repairs/encryptedMails.ts'
 import {
   normalizeLegacyFlagColors,
   removeFlagBitTags,
   repairFlaggedWithoutColor,
   repairUnflaggedFlagColors,
 } from '#main/schema/repairs/flagColorRepair.ts'
-import { repairTextMailDates } from '#main/schema/repairs/mailDates.ts'
-import { repairOwnPgpKeyTwins } from '#main/schema/repairs/ownPgpKeyTwins.ts'
-import { recheckMultiSenderPgpVerdicts, updateLegacyPgpVerdicts } from '#main/schema/repairs/pgpVerdicts.ts'
+import { repairTextMailDates, stripReactionParentBrackets } from '#main/schema/repairs/mailRows.ts'
+import {
+  recheckMultiSenderPgpVerdicts,
+  repairOwnPgpKeyTwins,
+  updateLegacyPgpVerdicts,
+} from '#main/schema/repairs/pgpKeys.ts'
 import { repairThreadAccountMismatch } from '#main/schema/repairs/threadAccountMismatch.ts'
 import { createAccountTables } from '#main/schema/tables/accounts.ts'
 import { setupArrivalTables } from '#main/schema/tables/arrivals.ts'
-import { createAttachments, setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
-import {
-  createAutomationRuleTables,
-  setupAutomationPendingRulesTable,
-  setupSavedSearches,
-} from '#main/schema/tables/automation.ts'
+import { createAttachments } from '#main/schema/tables/attachments.ts'
+import { createAutomationTables } from '#main/schema/tables/automation.ts'
 import { createComposeTables } from '#main/schema/tables/compose.ts'
 import {
   createBlockedPatterns,
@@ -41,13 +31,9 @@ import {
   dropOrphanedContactIndexTriggers,
   setupContacts,
 } from '#main/schema/tables/contacts.ts'
-import { createFollowUpReminders, updateFollowUpReminders } from '#main/schema/tables/followUps.ts'
+import { setupFollowUpReminders } from '#main/schema/tables/followUps.ts'
 import { setupIntegrationTables } from '#main/schema/tables/integrations.ts'
-import {
-  createMailboxTables,
-  fillMailboxUidValidity,
-  setupLocalMailSourcesTable,
-} from '#main/schema/tables/mailboxes.ts'
+import { createMailboxTables } from '#main/schema/tables/mailboxes.ts'
 import { setupMailPictures } from '#main/schema/tables/mailPictures.ts'
 import {
   addCryptoStates,
@@ -55,13 +41,12 @@ import {
   addMailIdentity,
   createIndexesOfMails,
   createMails,
-  stripReactionParentBrackets,
 } from '#main/schema/tables/mails.ts'
 import { setupMailTraffic } from '#main/schema/tables/mailTraffic.ts'
-import { addNewsletterRecipientIdentityColumn, createNewsletters } from '#main/schema/tables/newsletters.ts'
-import { setupNoteMetadataTable, setupPinMetadataTable } from '#main/schema/tables/notesAndPins.ts'
+import { createNewsletters } from '#main/schema/tables/newsletters.ts'
+import { createNotesAndPins, moveLegacyNotesAndPins } from '#main/schema/tables/notesAndPins.ts'
 import { setupAutocryptPeers, setupPgpKeys } from '#main/schema/tables/openpgp.ts'
-import { createOutboxTables, updateOutboxTables } from '#main/schema/tables/outbox.ts'
+import { createOutboxTables } from '#main/schema/tables/outbox.ts'
 import { createPhishingCache } from '#main/schema/tables/phishingCache.ts'
 import {
   setupCaldavPendingWritesTable,
@@ -70,7 +55,7 @@ import {
   setupQueueTables,
 } from '#main/schema/tables/serverWork.ts'
 import { createSmimeTables } from '#main/schema/tables/smime.ts'
-import { setupSnoozedMails, updateSnoozedMails } from '#main/schema/tables/snoozes.ts'
+import { setupSnoozedMails } from '#main/schema/tables/snoozes.ts'
 import {
   createTagMetadata,
   createTags,
@@ -78,8 +63,7 @@ import {
   removeOldTags,
 } from '#main/schema/tables/tags.ts'
 import { createThreadTables, setupThreadEvents } from '#main/schema/tables/threads.ts'
-import { dropFtsTableCompletely, initializeAllIndexes } from '#main/search/FTSService.ts'
-import { contactsFTSConfig } from '#main/search/ftsIndexes.ts'
+import { initializeAllIndexes } from '#main/search/FTSService.ts'
 import {
   healMissingMailSearchText,
   isMailsFtsRebuildPending,
@@ -87,7 +71,6 @@ import {
   noteMailSearchTextFilled,
   requestMailsFtsRebuild,
 } from '#main/search/mailsIndexRebuild.ts'
-import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 
 /**
  * Creates the schema or brings an older one up to date. There is no version number: every step looks for itself
@@ -102,111 +85,106 @@ export function setUpSchema(db: Connection, options: { encrypted: boolean }): vo
   // While an interrupted rebuild of `mails` waits to be finished, mails are missing: nothing may be judged by them.
   if (!tableExists(db, 'mails_old')) {
     dropLegacyStorage(db)
-    repairRows(db)
+    repairStoredRows(db)
   }
-  dropOrphanedContactIndexTriggers(db, () => dropFtsTableCompletely(db, contactsFTSConfig))
+  guarded('[DB] contacts_fts heal block failed:', () => dropOrphanedContactIndexTriggers(db))
   guarded('[DB] Failed to initialize FTS5 indexes:', () => setUpSearchIndexes(db))
 }
 
 function setUpMails(db: Connection): void {
+  // Marks of long-running work on the search index and the mails.
+  db.exec('CREATE TABLE IF NOT EXISTS fts_meta (key TEXT PRIMARY KEY, value TEXT)')
   createMails(db)
-  addMailColumns(db, log)
-  guarded('[DB] Error sanitizing reaction_parent_message_id:', () => stripReactionParentBrackets(db))
-  createIndexesOfMails(db, log)
+  addMailColumns(db)
+  stripReactionParentBrackets(db)
+  createIndexesOfMails(db)
   guarded('[DB] Failed to set up the traffic of the mails:', () => setupMailTraffic(db))
   setupMailPictures(db)
 }
 
 function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean }): void {
   createThreadTables(db)
-  createAttachments(db, log)
-  setupAttachmentInlineRule(db, log)
-  createMailboxTables(db, log)
-  fillMailboxUidValidity(db, log)
-  setupLocalMailSourcesTable(db, log)
-
-  createAccountTables(db, log)
+  createAttachments(db)
+  createMailboxTables(db)
+  createAccountTables(db)
   setupArrivalTables(db)
-  rewriteProtonBridgeLocalhost(db, log)
-  unifyGmailProviders(db, log)
-  unifyMicrosoftProviders(db, log)
-  dedupeCredentialsPerAccount(db, log)
+  repairCredentials(db)
 
   createContactGroupTables(db)
-  createAutomationRuleTables(db)
-  setupAutomationPendingRulesTable(db, log)
-  setupSavedSearches(db, log)
-  setupContacts(db, log)
+  createAutomationTables(db)
+  setupContacts(db)
   createBlockedPatterns(db)
   createTags(db)
-  setupThreadEvents(db, log)
+  setupThreadEvents(db)
 
-  setupSnoozedMails(db, log)
-  createFollowUpReminders(db)
-  setupQueueTables(db, log)
-  linkSnoozesToQueuedMoves(db, log)
+  setupQueueTables(db)
   createOutboxTables(db)
-  updateOutboxTables(db, log)
-  setupPendingAppendsTable(db, log)
-  setupImapFlaggedDeletionsTable(db, log)
-  setupCaldavPendingWritesTable(db, log)
+  setupPendingAppendsTable(db)
+  setupImapFlaggedDeletionsTable(db)
+  setupCaldavPendingWritesTable(db)
+  setupFollowUpReminders(db)
 
-  createComposeTables(db, log)
+  createComposeTables(db)
   createNewsletters(db)
-  addNewsletterRecipientIdentityColumn(db, log)
-  setupIntegrationTables(db, log, { encrypted })
+  setupIntegrationTables(db, { encrypted })
   createPhishingCache(db)
 
-  setupPgpKeys(db, log)
-  setupAutocryptPeers(db, log)
-  createSmimeTables(db, log)
-  addCryptoStates(db, () => markEncryptedMailsForContentPass(db, log), log)
+  setupPgpKeys(db)
+  setupAutocryptPeers(db)
+  createSmimeTables(db)
+  addCryptoStates(db)
 }
 
 /** What hangs off a message and not off one stored copy of it. */
 function setUpMessageMetadata(db: Connection): void {
-  guarded('[DB Migration] mail_note_metadata setup failed:', () => {
-    addMailIdentity(db, log)
-    setupNoteMetadataTable(db, log)
+  tryStep('mail_note_metadata setup failed', () => {
+    addMailIdentity(db)
+    createNotesAndPins(db)
   })
-  setupPinMetadataTable(db, log)
-  guarded('[DB Migration] mail_tag_metadata setup failed:', () => createTagMetadata(db, log))
-  updateSnoozedMails(db, log)
-  updateFollowUpReminders(db, log)
+  tryStep('mail_tag_metadata setup failed', () => createTagMetadata(db))
+  setupSnoozedMails(db)
 }
 
 /** Tags, notes and pins of databases in which they hung off the stored copy. */
 function dropLegacyStorage(db: Connection): void {
-  guarded('[DB Migration] Failed to drop the legacy note/tag/pin storage:', () => {
-    moveLegacyTagAssignments(db, log)
-    dropLegacyNotesAndPins(db, log)
+  tryStep('Failed to drop the legacy note/tag/pin storage', () => {
+    moveLegacyTagAssignments(db)
+    moveLegacyNotesAndPins(db)
   })
-  guarded('[DB Migration] Failed to add COLLATE NOCASE to tags.name:', () => {
+  tryStep('Failed to add COLLATE NOCASE to tags.name', () => {
     removeOldTags(db)
     makeTagNamesCaseInsensitive(db)
   })
 }
 
 /** Rows that earlier versions stored in another form or twice. */
-function repairRows(db: Connection): void {
-  guarded('[DB Migration] Updating PGP signature verdicts from before verdict states failed:', () =>
-    updateLegacyPgpVerdicts(db, log),
+function repairStoredRows(db: Connection): void {
+  updateLegacyPgpVerdicts(db)
+  once(
+    'multiSenderPgpVerdictRecheckVersion',
+    'Setting back PGP signature verdicts of mail with several senders failed',
+    () => recheckMultiSenderPgpVerdicts(db),
   )
-  once('multiSenderPgpVerdictRecheckVersion', () => recheckMultiSenderPgpVerdicts(db, log))
-  normalizeLegacyFlagColors(db, log)
-  repairTextMailDates(db, log)
-  removeFlagBitTags(db, log)
-  migrateTagKeywords(db, mainTagNamer, log)
-  repairCopyRowDuplicates(db, log)
-  repairLocalAccountType(db, log)
+  normalizeLegacyFlagColors(db)
+  repairTextMailDates(db)
+  removeFlagBitTags(db)
+  migrateTagKeywords(db)
+  repairCopyRowDuplicates(db)
+  repairLocalAccountType(db)
   // The read state comes once the flags are in the form in which these two look for them.
   if (hasColumn(db, 'mails', 'is_seen')) {
-    repairUnflaggedFlagColors(db, log)
-    once('flaggedWithoutColorRepairVersion', () => repairFlaggedWithoutColor(db, log))
+    repairUnflaggedFlagColors(db)
+    once('flaggedWithoutColorRepairVersion', 'Repair of flagged mails without a colour failed', () =>
+      repairFlaggedWithoutColor(db),
+    )
   }
-  once('uidDuplicateRowsRepairVersion', () => repairUidDuplicateRows(db, log))
-  once('threadAccountMismatchRepairVersion', () => repairThreadAccountMismatch(db, log) !== null)
-  once('ownPgpKeyTwinsRepairVersion', () => repairOwnPgpKeyTwins(db, log) !== null)
+  once('uidDuplicateRowsRepairVersion', 'Repair of mails stored twice on one uid failed', () =>
+    repairUidDuplicateRows(db),
+  )
+  once('threadAccountMismatchRepairVersion', 'Repair of mails in threads of another account failed', () =>
+    repairThreadAccountMismatch(db),
+  )
+  once('ownPgpKeyTwinsRepairVersion', 'Repair of own PGP keys failed', () => repairOwnPgpKeyTwins(db))
 }
 
 /** The index of the mails takes long to fill, which waits for `startupMigrations.ts`. */
@@ -220,11 +198,12 @@ function setUpSearchIndexes(db: Connection): void {
 
 /**
  * Runs a repair until it has run through once. The mark is a setting, not a row: restoring a backup from before
- * the repair takes it back. A repair that returns false runs again at the next start.
+ * the repair takes it back.
  */
-function once(marker: string, repair: () => unknown): void {
-  guarded(`[DB Migration] The repair behind ${marker} failed:`, () => {
-    if (Number(settings().get(marker) ?? 0) >= 1) return
-    if (repair() !== false) settings().set(marker, 1)
+function once(marker: string, failure: string, repair: () => void): void {
+  if (Number(settings().get(marker) ?? 0) >= 1) return
+  tryStep(failure, () => {
+    repair()
+    settings().set(marker, 1)
   })
 }

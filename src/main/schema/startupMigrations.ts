@@ -38,8 +38,7 @@ import {
 } from '#main/search/mailsIndexRebuild.ts'
 
 // Changes that read a whole large table. They run behind the splash window, after the database was opened and before
-// anything else uses it. Each is asked for with `needs…`, which reads only the schema, so an interrupted one is simply
-// due again at the next start.
+// anything else uses it.
 
 /** At least the number of mails; `pid` only grows, so one lookup tells. */
 export function estimateMailsRowCount(db: Connection): number {
@@ -50,20 +49,12 @@ export function estimateMailsRowCount(db: Connection): number {
   }
 }
 
-function probe(name: string, isDue: () => boolean): boolean {
-  return guarded(`[DB] ${name} check failed (skipping migration):`, isDue, false)
-}
-
 const FLAGS_WINDOW = 5000
-
-function needsIsSeenMigration(db: Connection): boolean {
-  return probe('needsIsSeenMigration', () => !hasColumn(db, 'mails', 'is_seen'))
-}
 
 /** Gives `mails` its read state. The column comes last, since it is what tells that the flags are in their form. */
 async function runIsSeenMigration(db: Connection, onProgress: OnProgress): Promise<void> {
-  migrationLog.info?.('Adding is_seen column…')
-  await compact(db, onProgress, migrationLog)
+  migrationLog.info('Adding is_seen column…')
+  await compact(db, onProgress)
 
   const normalize = db.prepare(`
     UPDATE mails SET flags = ${FLAGS_AS_STORED_NOW} WHERE pid > ? AND pid <= ? AND ${HAS_SERVER_FLAGS}
@@ -80,19 +71,12 @@ async function runIsSeenMigration(db: Connection, onProgress: OnProgress): Promi
   db.exec(`ALTER TABLE mails ADD COLUMN is_seen ${GENERATED_MAIL_COLUMNS.is_seen}`)
   await buildIndexes(db, READ_STATE_INDEXES, () => 'creatingReadIndex', onProgress)
   db.exec('DROP INDEX IF EXISTS idx_mails_flags')
-  migrationLog.info?.('is_seen migration complete')
-}
-
-function needsSenderDomainMigration(db: Connection): boolean {
-  return probe(
-    'needsSenderDomainMigration',
-    () => !hasColumn(db, 'mails', 'sender_domain') || missingIndexes(db, SENDER_DOMAIN_INDEXES).length > 0,
-  )
+  migrationLog.info('is_seen migration complete')
 }
 
 async function runSenderDomainMigration(db: Connection, onProgress: OnProgress): Promise<void> {
-  migrationLog.info?.('Adding sender_domain column…')
-  await compact(db, onProgress, migrationLog)
+  migrationLog.info('Adding sender_domain column…')
+  await compact(db, onProgress)
   onProgress(0, 0, 'updatingSchema')
   await nextPaint()
   if (!hasColumn(db, 'mails', 'sender_domain')) {
@@ -101,48 +85,30 @@ async function runSenderDomainMigration(db: Connection, onProgress: OnProgress):
   const phaseOf = (index: string) =>
     index === 'idx_mails_contact_unsynced' ? 'creatingContactSyncIndex' : 'creatingSenderDomainIndex'
   await buildIndexes(db, SENDER_DOMAIN_INDEXES, phaseOf, onProgress)
-  migrationLog.info?.('sender_domain migration complete')
-}
-
-function needsSmartFolderIndexMigration(db: Connection): boolean {
-  return probe('needsSmartFolderIndexMigration', () => missingIndexes(db, SMART_FOLDER_INDEXES).length > 0)
+  migrationLog.info('sender_domain migration complete')
 }
 
 /** Without the read state the two indexes over it stay due. */
 async function runSmartFolderIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
-  migrationLog.info?.('Building smart folder count indexes…')
-  await compact(db, onProgress, migrationLog)
+  migrationLog.info('Building smart folder count indexes…')
+  await compact(db, onProgress)
   const indexes = buildableIndexes(db, SMART_FOLDER_INDEXES)
   await buildIndexes(db, indexes, () => 'creatingSmartFolderIndex', onProgress)
-  migrationLog.info?.(`smart folder index migration complete (${Object.keys(indexes).length} indexes)`)
-}
-
-function needsMailListIndexMigration(db: Connection): boolean {
-  return probe(
-    'needsMailListIndexMigration',
-    () => missingIndexes(db, MAIL_LIST_INDEXES).length > 0 || obsoleteMailListIndexes(db).length > 0,
-  )
-}
-
-async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
-  migrationLog.info?.('Building mail list indexes…')
-  const { built, dropped, ms } = await buildMailListIndexes(db, onProgress)
-  const replaced = dropped.length > 0 ? `; dropped ${dropped.join(', ')}` : ''
-  migrationLog.info?.(`mail list indexes built in ${Math.round(ms)} ms (${built.join(', ')}${replaced})`)
+  migrationLog.info(`smart folder index migration complete (${Object.keys(indexes).length} indexes)`)
 }
 
 /** Builds the missing indexes and drops those that they replace. */
-async function buildMailListIndexes(
-  db: Connection,
-  onProgress: OnProgress,
-): Promise<{ built: string[]; dropped: string[]; ms: number }> {
+async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  migrationLog.info('Building mail list indexes…')
   const startedAt = performance.now()
-  await compact(db, onProgress, migrationLog)
+  await compact(db, onProgress)
   const built = missingIndexes(db, MAIL_LIST_INDEXES)
   const indexes = Object.fromEntries(built.map(name => [name, MAIL_LIST_INDEXES[name]!]))
   await buildIndexes(db, indexes, () => 'creatingIndexes', onProgress)
   const dropped = dropObsoleteMailListIndexes(db)
-  return { built, dropped, ms: performance.now() - startedAt }
+  const replaced = dropped.length > 0 ? `; dropped ${dropped.join(', ')}` : ''
+  const ms = Math.round(performance.now() - startedAt)
+  migrationLog.info(`mail list indexes built in ${ms} ms (${built.join(', ')}${replaced})`)
 }
 
 function missingIndexes(db: Connection, indexes: MailIndexes): string[] {
@@ -167,30 +133,40 @@ async function buildIndexes(
   onProgress(total, total, 'finishing')
 }
 
-function needsMailSearchMigration(db: Connection): boolean {
-  return probe('needsMailSearchMigration', () => needsMailSearchTextFill(db) || isMailsFtsRebuildPending(db))
-}
-
 /** Until it is done, the index must not hear of changes to mails that it does not hold yet. */
 async function runMailSearchMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   const report = (done: number, total: number) => onProgress(done, total, 'rebuildingSearchIndex')
-  await compact(db, onProgress, migrationLog)
+  await compact(db, onProgress)
   if (needsMailSearchTextFill(db)) await runMailSearchTextFill(db, report)
   await runPendingMailsFtsRebuild(db, report)
 }
 
 interface StartupMigration {
+  /** Reads only the schema, so an interrupted one is simply due again at the next start. */
   isDue(db: Connection): boolean
   run(db: Connection, onProgress: OnProgress): Promise<void>
 }
 
 /** Each builds on what stands above it: the first one rebuilds the table that most others change. */
-export const STARTUP_MIGRATIONS: readonly StartupMigration[] = [
+const MIGRATIONS: readonly StartupMigration[] = [
   { isDue: needsMailsConstraintMigration, run: runMailsConstraintMigration },
-  { isDue: needsIsSeenMigration, run: runIsSeenMigration },
-  { isDue: needsSenderDomainMigration, run: runSenderDomainMigration },
-  { isDue: needsSmartFolderIndexMigration, run: runSmartFolderIndexMigration },
-  { isDue: needsMailListIndexMigration, run: runMailListIndexMigration },
+  { isDue: db => !hasColumn(db, 'mails', 'is_seen'), run: runIsSeenMigration },
+  {
+    isDue: db =>
+      !hasColumn(db, 'mails', 'sender_domain') || missingIndexes(db, SENDER_DOMAIN_INDEXES).length > 0,
+    run: runSenderDomainMigration,
+  },
+  { isDue: db => missingIndexes(db, SMART_FOLDER_INDEXES).length > 0, run: runSmartFolderIndexMigration },
+  {
+    isDue: db => missingIndexes(db, MAIL_LIST_INDEXES).length > 0 || obsoleteMailListIndexes(db).length > 0,
+    run: runMailListIndexMigration,
+  },
   { isDue: needsContactEmailsMigration, run: runContactEmailsMigration },
-  { isDue: needsMailSearchMigration, run: runMailSearchMigration },
+  { isDue: db => needsMailSearchTextFill(db) || isMailsFtsRebuildPending(db), run: runMailSearchMigration },
 ]
+
+export const STARTUP_MIGRATIONS = MIGRATIONS.map(({ isDue, run }) => ({
+  run,
+  isDue: (db: Connection): boolean =>
+    guarded(`[DB] The check for ${run.name} failed (skipping migration):`, () => isDue(db), false),
+}))

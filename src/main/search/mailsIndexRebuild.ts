@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
-import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 import { dropTriggers, rebuildIndexInBatches } from './FTSService.ts'
 import { mailsFTSConfig } from './ftsIndexes.ts'
 
@@ -84,11 +83,9 @@ function fillSearchText(db: Connection, condition: string): number {
 }
 
 function metaOf(db: Connection, key: string): string | undefined {
-  createFtsMeta(db)
   return db.prepare('SELECT value FROM fts_meta WHERE key = ?').pluck().get(key) as string | undefined
 }
 
 function setMeta(db: Connection, key: string, value: string): void {
-  createFtsMeta(db)
   db.prepare('INSERT OR REPLACE INTO fts_meta (key, value) VALUES (?, ?)').run(key, value)
 }

@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { newestComparedPid } from '#main/identity/knownMails.ts'
 import type { QueueCounts } from '#main/queue/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { PAYLOAD_MAIL_SQL, PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
+import { PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
 import { isMailboxSwitchPending, mailboxSwitchedAt } from '../folders/MailboxSwitchPending.ts'
 import { payloadNamesUids, stampUidGenerations } from '../folders/UidGenerationGuard.ts'
 import {
@@ -22,7 +22,7 @@ import {
 import { actionMailPids } from './PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
 import { idOf, payloadUidPaths } from './payloads.ts'
-import { deleteAction, readActions, readActionsBehindFor } from './queueRows.ts'
+import { deleteAction, readActions, readActionsBehindFor, readActionsFor } from './queueRows.ts'
 
 /** Never before an older action: a clock that was set back must not turn a chain of moves around. */
 const INSERT_ACTION = `
@@ -47,12 +47,9 @@ export function enqueueAction(type: ActionType, accountId: number, given: object
   if (isOneOf(TAG_ACTION_TYPES, type)) {
     guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
       const opposite = type === 'add_tag' ? 'remove_tag' : 'add_tag'
-      const condition = `action_type = ? AND ${PAYLOAD_MAIL_SQL} IS ? AND +mail_account_id = ? AND +status = 'pending'`
-      // Rows of earlier versions name no mail.
-      const waiting = [idOf(payload.mail_pid), null].flatMap(pid =>
-        readActions(db, condition, opposite, pid, accountId),
-      )
-      withdrawUnstartedRows(waiting.filter(action => isSameTagTarget(action.payload, payload)))
+      const isWaiting = `+action_type = '${opposite}' AND +status = 'pending'`
+      const waiting = readActionsFor(db, [idOf(payload.mail_pid)], isWaiting)
+      withdrawUnstartedRows(waiting.filter(action => isSameTag(action.payload, payload)))
     })
   }
   broadcastQueueStatus()
@@ -102,12 +99,10 @@ function findDuplicate(type: ActionType, accountId: number, text: string): Queue
   return others.length > 0 ? undefined : same
 }
 
-/** Rows of earlier versions have neither the tag's id nor the mail's pid. */
-function isSameTagTarget(a: Payload, b: Payload): boolean {
-  const bothHave = (key: string) => Boolean(a[key] && b[key])
-  const agreeIn = (key: string) => bothHave(key) && a[key] === b[key]
-  if (!agreeIn(bothHave('tag_id') ? 'tag_id' : 'tag_name')) return false
-  return bothHave('mail_pid') ? agreeIn('mail_pid') : agreeIn('mailbox_path') && agreeIn('mail_uid')
+/** Rows of earlier versions have no tag id. */
+function isSameTag(a: Payload, b: Payload): boolean {
+  if (a.tag_id && b.tag_id) return a.tag_id === b.tag_id
+  return Boolean(a.tag_name) && a.tag_name === b.tag_name
 }
 
 /** Takes out actions that were just read as pending or failed. Unlike a discard it fails nothing behind them. */

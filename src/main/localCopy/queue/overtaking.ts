@@ -2,7 +2,6 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { atOnce } from '#main/foundation/inPortions.ts'
-import { PAYLOAD_MAIL_SQL } from '#main/schema/tables/serverWork.ts'
 import {
   type ActionType,
   FLAG_REMOVE_ACTION_TYPES,
@@ -17,7 +16,7 @@ import {
 import { broadcastQueueStatus, withdrawUnstartedRows } from './OfflineQueueDAO.ts'
 import { actionMailPids } from './PendingFlagActions.ts'
 import { idOf, listIn, usablePids } from './payloads.ts'
-import { readActions } from './queueRows.ts'
+import { readActions, readActionsFor } from './queueRows.ts'
 import { extractUidReplayTargets } from './uidHandover.ts'
 
 // What the user does now overtakes the contrary changes that the queue still holds. One that is being sent cannot
@@ -127,11 +126,10 @@ export async function withdrawSupersededTagActions(
   const contraryTypes = TAG_ACTION_TYPES.filter(type =>
     intents.some(({ add }) => add !== (type === 'add_tag')),
   )
-  const condition = `action_type IN (${sqlListOf(contraryTypes)})
-    AND ${PAYLOAD_MAIL_SQL} IN (SELECT value FROM json_each(?))`
+  const isContrary = `+action_type IN (${sqlListOf(contraryTypes)})`
   const withdraw = (pids: number[]) => {
     const contrary: QueuedAction[] = []
-    for (const action of readActions(db, condition, JSON.stringify(pids))) {
+    for (const action of readActionsFor(db, pids, isContrary)) {
       const { tag_id, tag_name, mail_pid } = action.payload
       if (idOf(tag_id) ? idOf(tag_id) !== tag.id : !tag.legacyNames.includes(String(tag_name))) continue
       const intent = intentFor(idOf(mail_pid))

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
-import { changesOf, tableExists, takeTriggers } from '#main/database/schemaProbes.ts'
-import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
+import { tableExists, takeTriggers } from '#main/database/schemaProbes.ts'
+import { migrationLog, tryStep } from '#main/schema/migrationLog.ts'
 import { compact, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
 import { setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import { ALL_MAIL_INDEXES, createMailIndex } from '#main/schema/tables/mailIndexes.ts'
@@ -13,54 +13,41 @@ import { requestMailsFtsRebuild } from '#main/search/mailsIndexRebuild.ts'
 
 const BATCH_SIZE = 5000
 
-export function needsMailsConstraintMigration(db: Connection, log: MigrationLog = migrationLog): boolean {
-  try {
-    return tableExists(db, 'mails_old') || hasAccountWideKey(db)
-  } catch (error) {
-    log.error?.('needsMailsConstraintMigration check failed (skipping migration)', error)
-    return false
-  }
-}
-
-function hasAccountWideKey(db: Connection): boolean {
-  const key = db.prepare(`
+export function needsMailsConstraintMigration(db: Connection): boolean {
+  const accountWideKey = `
     SELECT 1 FROM pragma_index_list('mails') key
     WHERE key.origin = 'u'
-      AND (SELECT group_concat(name) FROM pragma_index_info(key.name)) = 'message_id,mail_account_id'
-  `)
-  return key.get() !== undefined
+      AND (SELECT group_concat(name) FROM pragma_index_info(key.name)) = 'message_id,mail_account_id'`
+  return tableExists(db, 'mails_old') || db.prepare(accountWideKey).get() !== undefined
 }
 
 /**
  * Rebuilds `mails` with its present keys; every row keeps its pid. Nothing else may use the database meanwhile.
  * Rejects when rows are missing in the end; `mails_old` then stays for the next start.
  */
-export async function runMailsConstraintMigration(
-  db: Connection,
-  onProgress: OnProgress,
-  log: MigrationLog = migrationLog,
-): Promise<void> {
+export async function runMailsConstraintMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   const isResumed = tableExists(db, 'mails_old')
-  log.info?.(
+  migrationLog.info(
     isResumed
       ? 'Resuming interrupted mails UNIQUE constraint migration…'
       : 'Migrating mails UNIQUE constraint…',
   )
   // A start in between has indexed the half-filled table, and the index does not hear of the copy.
   if (isResumed) requestMailsFtsRebuild(db)
-  else await compact(db, onProgress, log)
+  else await compact(db, onProgress)
   onProgress(0, 0, 'preparingMigration')
 
   db.exec('PRAGMA foreign_keys = OFF; PRAGMA legacy_alter_table = ON')
   let triggers: string[] = []
   try {
-    triggers = db.transaction(() => replaceTable(db, log))()
-    await fillNewTable(db, onProgress, log)
+    triggers = db.transaction(() => replaceTable(db))()
+    await fillNewTable(db, onProgress)
     await removeOldTable(db, onProgress)
     await createIndexes(db, onProgress)
   } finally {
     db.exec('PRAGMA legacy_alter_table = OFF; PRAGMA foreign_keys = ON')
-    restoreTriggers(db, triggers, log)
+    for (const sql of triggers) tryStep('Failed to restore a trigger of mails', () => db.exec(sql))
+    setupAttachmentInlineRule(db)
   }
 }
 
@@ -68,7 +55,7 @@ export async function runMailsConstraintMigration(
  * Puts a new, empty `mails` beside `mails_old`, unless an interrupted run did. Returns the triggers of the table,
  * which must neither see the copy nor the removal of the old rows.
  */
-function replaceTable(db: Connection, log: MigrationLog): string[] {
+function replaceTable(db: Connection): string[] {
   const triggers = takeTriggers(db, ['mails', 'mails_old'])
   if (!tableExists(db, 'mails_old')) db.exec('ALTER TABLE mails RENAME TO mails_old')
   // Their names are needed for the new table's, and they would only slow the removal down.
@@ -80,12 +67,12 @@ function replaceTable(db: Connection, log: MigrationLog): string[] {
     .all() as string[]
   for (const name of indexes) db.exec(`DROP INDEX "${name}"`)
   createMails(db)
-  carryOverColumns(db, log)
+  carryOverColumns(db)
   carryOverSequence(db)
   return triggers.map(sql => sql.replaceAll('"mails_old"', 'mails'))
 }
 
-function carryOverColumns(db: Connection, log: MigrationLog): void {
+function carryOverColumns(db: Connection): void {
   const columns = db
     .prepare(`
       SELECT name, type, dflt_value AS fallback FROM pragma_table_info('mails_old')
@@ -96,7 +83,7 @@ function carryOverColumns(db: Connection, log: MigrationLog): void {
     db.exec(
       `ALTER TABLE mails ADD COLUMN "${name}" ${type} ${fallback === null ? '' : `DEFAULT ${fallback}`}`,
     )
-    log.info?.(`Carried over later-added column ${name} to the new mails table`)
+    migrationLog.info(`Carried over later-added column ${name} to the new mails table`)
   }
 }
 
@@ -111,12 +98,12 @@ function carryOverSequence(db: Connection): void {
   `)
 }
 
-async function fillNewTable(db: Connection, onProgress: OnProgress, log: MigrationLog): Promise<void> {
+async function fillNewTable(db: Connection, onProgress: OnProgress): Promise<void> {
   const oldRows = countRows(db, 'mails_old')
   const newRows = countRows(db, 'mails')
-  log.info?.(`Copying ${oldRows} mails (${newRows} already present)…`)
+  migrationLog.info(`Copying ${oldRows} mails (${newRows} already present)…`)
   if (newRows > 0 && hasRowsOfItsOwn(db)) {
-    await merge(db, oldRows, newRows, onProgress, log)
+    await merge(db, oldRows, newRows, onProgress)
   } else {
     await copy(db, oldRows, newRows, onProgress)
   }
@@ -166,9 +153,8 @@ async function merge(
   oldRows: number,
   newRows: number,
   onProgress: OnProgress,
-  log: MigrationLog,
 ): Promise<void> {
-  log.warn?.(
+  migrationLog.warn(
     'mails table contains rows that are not from the interrupted copy (pre-fix crash + sync). Merging mails_old on natural keys…',
   )
   // Whatever gets another pid is unknown to the search index. A run that is killed on the way must not forget it.
@@ -189,7 +175,7 @@ async function merge(
   )
   onProgress(oldRows, oldRows, 'recoveringEmails')
   const rows = countRows(db, 'mails')
-  log.info?.(
+  migrationLog.info(
     `Merge recovery: ${merged} mails recovered from mails_old, ${oldRows - merged} already present, mails now has ${rows} rows`,
   )
   if (rows < newRows + merged) {
@@ -209,7 +195,7 @@ async function insertInWindows(
   const statement = db.prepare(`${insert} old.pid > ? AND old.pid <= ?`)
   let inserted = 0
   for (let low = 0; low < highest; low += BATCH_SIZE) {
-    inserted += changesOf(statement.run(low, low + BATCH_SIZE))
+    inserted += statement.run(low, low + BATCH_SIZE).changes
     onWindow(inserted)
     await nextTurn()
   }
@@ -223,7 +209,7 @@ async function removeOldTable(db: Connection, onProgress: OnProgress): Promise<v
   )
   for (let removed = 0; removed < total; ) {
     onProgress(removed, total, 'cleaningUp')
-    removed += changesOf(remove.run())
+    removed += remove.run().changes
     await nextTurn()
   }
   onProgress(total, total, 'cleaningUp')
@@ -237,17 +223,6 @@ async function createIndexes(db: Connection, onProgress: OnProgress): Promise<vo
     onProgress(position + 1, indexes.length, 'creatingIndexes')
     await nextTurn()
   }
-}
-
-function restoreTriggers(db: Connection, triggers: string[], log: MigrationLog): void {
-  for (const sql of triggers) {
-    try {
-      db.exec(sql)
-    } catch (error) {
-      log.error?.('Failed to restore a trigger of mails', error)
-    }
-  }
-  setupAttachmentInlineRule(db, log)
 }
 
 function countRows(db: Connection, table: 'mails' | 'mails_old'): number {

@@ -3,7 +3,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { KeyEnding } from '#main/i18n/mainI18n.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { migrationLog } from '#main/schema/migrationLog.ts'
 
 /** A line of the splash window that tells what long start-up work does. */
 export type StartupPhase = KeyEnding<'startupSplash.phase.'>
@@ -30,12 +30,12 @@ export function nextTurn(): Promise<void> {
 }
 
 /** Starts a heavy step with an empty write-ahead log. */
-export async function compact(db: Connection, onProgress: OnProgress, log: MigrationLog): Promise<void> {
+export async function compact(db: Connection, onProgress: OnProgress): Promise<void> {
   onProgress(0, 0, 'compacting')
   await nextPaint()
   try {
     truncateWal(db)
   } catch (error) {
-    log.warn?.(`Pre-migration WAL checkpoint failed (continuing): ${errorMessage(error)}`)
+    migrationLog.warn(`Pre-migration WAL checkpoint failed (continuing): ${errorMessage(error)}`)
   }
 }

@@ -1,10 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
-import { changesOf } from '#main/database/schemaProbes.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { migrationLog, repairRows, tryStep } from '#main/schema/migrationLog.ts'
 import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
 import { dropOrphanedHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
-import type { TagNamer } from '#main/tags/MainTagNamer.ts'
+import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 import {
   canonicalTagName,
   keywordsForExistingTag,
@@ -18,47 +17,36 @@ interface Tag {
   color_hex: string
 }
 
-/** Gives the tags of earlier versions their server keywords and labels. Nothing on a server changes. */
-export function migrateTagKeywords(db: Connection, namer: TagNamer, log: MigrationLog = {}): void {
-  try {
-    setupTagKeywordTables(db, log)
-    backfillTagKeywords(db, log)
-    const once = (marker: string, description: string, job: () => number) =>
-      runOnce(db, marker, description, job, log)
-    once('gmail_label_tags_v1', 'Gmail labels mapped to their tags', () => mapGmailLabelTags(db))
-    once('rename_aliases_v1', 'Old keywords kept for renamed tags', () => aliasRenamedTags(db))
-    once('thunderbird_default_names_v1', 'Thunderbird default tags named', () =>
-      nameThunderbirdDefaultTags(db, namer),
-    )
-    once('primary_labels_v1', 'Primary labels chosen', () => choosePrimaryLabels(db))
-    once('snoozed_folder_label_v1', 'Snoozed folder label taken off its tag', () =>
-      dropSnoozedFolderLabel(db),
-    )
-    dropOrphanedHiddenAssignments(db)
-  } catch (error) {
-    log.error?.('[Migration] tag_keywords failed', error)
-  }
+const ONCE: Record<string, { description: string; job: (db: Connection) => number }> = {
+  gmail_label_tags_v1: { description: 'Gmail labels mapped to their tags', job: mapGmailLabelTags },
+  rename_aliases_v1: { description: 'Old keywords kept for renamed tags', job: aliasRenamedTags },
+  thunderbird_default_names_v1: {
+    description: 'Thunderbird default tags named',
+    job: nameThunderbirdDefaultTags,
+  },
+  primary_labels_v1: { description: 'Primary labels chosen', job: choosePrimaryLabels },
+  snoozed_folder_label_v1: {
+    description: 'Snoozed folder label taken off its tag',
+    job: dropSnoozedFolderLabel,
+  },
 }
 
-/** A job runs until it has run through once in this database; its work and its marker come together. */
-function runOnce(
-  db: Connection,
-  marker: string,
-  description: string,
-  job: () => number,
-  log: MigrationLog,
-): void {
-  if (readNote(marker, db) !== undefined) return
-  try {
-    const count = db.transaction(() => {
-      const handled = job()
-      writeNote(marker, String(Date.now()), db)
-      return handled
-    })()
-    if (count > 0) log.info?.(`[Migration] ${description}: ${count}`)
-  } catch (error) {
-    log.error?.(`[Migration] ${description} failed`, error)
-  }
+/** Gives the tags of earlier versions their server keywords and labels. Nothing on a server changes. */
+export function migrateTagKeywords(db: Connection): void {
+  tryStep('[Migration] tag_keywords failed', () => {
+    setupTagKeywordTables(db)
+    backfillTagKeywords(db)
+    for (const [marker, { description, job }] of Object.entries(ONCE)) {
+      if (readNote(marker, db) !== undefined) continue
+      const run = db.transaction(() => {
+        const count = job(db)
+        writeNote(marker, String(Date.now()), db)
+        return count
+      })
+      repairRows(`[Migration] ${description} failed`, run, count => `[Migration] ${description}: ${count}`)
+    }
+    dropOrphanedHiddenAssignments(db)
+  })
 }
 
 type Origin = 'legacy' | 'app' | 'gmail-label' | 'rename'
@@ -77,11 +65,11 @@ function keywordWriter(db: Connection) {
     tagId: number
     isPrimary: 0 | 1
     origin: Origin
-  }) => changesOf(insert.run(row))
+  }) => insert.run(row).changes
 }
 
 /** Gives every tag without a primary keyword its keywords. No two tags get the same, and none gets a hidden one. */
-function backfillTagKeywords(db: Connection, log: MigrationLog = {}): number {
+function backfillTagKeywords(db: Connection): number {
   const tags = db
     .prepare(`
       SELECT id, name FROM tags WHERE id NOT IN (
@@ -119,7 +107,7 @@ function backfillTagKeywords(db: Connection, log: MigrationLog = {}): number {
       }
     }
   })()
-  log.info?.(`[Migration] Stored the server keyword of ${tags.length} tag(s)`)
+  migrationLog.info(`[Migration] Stored the server keyword of ${tags.length} tag(s)`)
   return tags.length
 }
 
@@ -182,13 +170,13 @@ function aliasRenamedTags(db: Connection): number {
 
 const UNCHOSEN_COLOR = '000000'
 
-function nameThunderbirdDefaultTags(db: Connection, namer: TagNamer): number {
+function nameThunderbirdDefaultTags(db: Connection): number {
   const tags = tagsByName(db)
   const update = db.prepare('UPDATE tags SET name = ?, color_hex = ? WHERE id = ?')
   let named = 0
   for (const [position, color] of THUNDERBIRD_DEFAULT_TAG_COLORS.entries()) {
     const tag = tags.get(`label${position + 1}`)
-    const name = canonicalTagName(namer.thunderbirdDefault(position + 1))
+    const name = canonicalTagName(mainTagNamer.thunderbirdDefault(position + 1))
     if (tag?.color_hex !== UNCHOSEN_COLOR || name === '' || tags.has(name.toLowerCase())) continue
     update.run(name, color, tag.id)
     tags.set(name.toLowerCase(), tag)

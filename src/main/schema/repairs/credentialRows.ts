@@ -1,53 +1,49 @@
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import type { Connection } from '#main/database/connection.ts'
-import { changesOf } from '#main/database/schemaProbes.ts'
 import { canonicalMailProvider } from '#main/localCopy/accounts/GmailAccount.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { countRepaired } from '../countRepaired.ts'
-
-// Every start puts right the accounts and credentials that earlier versions and imports wrote in another form.
+import { migrationLog, repairRows, tryStep } from '#main/schema/migrationLog.ts'
 
 const PROVIDER = `lower(trim(ifnull(provider, '')))`
 
-/** The bridge listens on the IPv4 loopback only, and "localhost" may resolve to the other one. */
-export function rewriteProtonBridgeLocalhost(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'Failed to rewrite Proton Bridge localhost hosts', () => {
-    let rewritten = 0
-    for (const column of ['incoming_server', 'outgoing_server']) {
-      const update = db.prepare(`
-        UPDATE mail_account_credentials SET ${column} = '127.0.0.1'
-        WHERE ${PROVIDER} = 'protonmail' AND lower(trim(${column})) IN ('localhost', 'localhost.')
-      `)
-      rewritten += changesOf(update.run())
-    }
-    if (rewritten > 0)
-      log.info?.(`Rewrote ${rewritten} Proton Bridge host value(s) from localhost to 127.0.0.1`)
-    return rewritten
-  })
-}
-
-/** An account on Gmail's servers is a Gmail account however it was set up. */
-export function unifyGmailProviders(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'Failed to unify the providers of Gmail accounts', () => {
-    const unified = renameProviders(db, `${PROVIDER} != 'gmail'`, ({ provider, incoming_server }) =>
-      canonicalMailProvider(provider ?? '', incoming_server),
-    )
-    if (unified > 0) log.info?.(`Stored ${unified} Gmail account(s) with provider 'gmail'`)
-    return unified
-  })
-}
-
-/** Imports stored 'microsoft', but personal accounts sign in elsewhere than those of an organisation. */
-export function unifyMicrosoftProviders(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'Failed to unify the providers of Microsoft accounts', () => {
-    const unified = renameProviders(db, `${PROVIDER} = 'microsoft'`, ({ email_address }) =>
-      microsoftProviderForEmail(email_address ?? ''),
-    )
-    if (unified > 0) {
-      log.info?.(`Stored ${unified} imported Microsoft account(s) with the provider of the account wizard`)
-    }
-    return unified
-  })
+/** Every start puts right the credentials that earlier versions and imports wrote in another form. */
+export function repairCredentials(db: Connection): void {
+  repairRows(
+    'Failed to rewrite Proton Bridge localhost hosts',
+    () => {
+      // The bridge listens on the IPv4 loopback only, and "localhost" may resolve to the other one.
+      const [incoming, outgoing] = ['incoming_server', 'outgoing_server'].map(column =>
+        db.prepare(`
+          UPDATE mail_account_credentials SET ${column} = '127.0.0.1'
+          WHERE ${PROVIDER} = 'protonmail' AND lower(trim(${column})) IN ('localhost', 'localhost.')
+        `),
+      )
+      return incoming!.run().changes + outgoing!.run().changes
+    },
+    count => `Rewrote ${count} Proton Bridge host value(s) from localhost to 127.0.0.1`,
+  )
+  repairRows(
+    'Failed to unify the providers of Gmail accounts',
+    // An account on Gmail's servers is a Gmail account however it was set up.
+    () =>
+      renameProviders(db, `${PROVIDER} != 'gmail'`, ({ provider, incoming_server }) =>
+        canonicalMailProvider(provider ?? '', incoming_server),
+      ),
+    count => `Stored ${count} Gmail account(s) with provider 'gmail'`,
+  )
+  repairRows(
+    'Failed to unify the providers of Microsoft accounts',
+    // Imports stored 'microsoft', but personal accounts sign in elsewhere than those of an organisation.
+    () =>
+      renameProviders(db, `${PROVIDER} = 'microsoft'`, ({ email_address }) =>
+        microsoftProviderForEmail(email_address ?? ''),
+      ),
+    count => `Stored ${count} imported Microsoft account(s) with the provider of the account wizard`,
+  )
+  repairRows(
+    'Failed to remove duplicate credentials rows',
+    () => keepNewestOfAccount(db),
+    count => `Removed ${count} duplicate credentials row(s), keeping the newest per account`,
+  )
 }
 
 interface ServerSettings {
@@ -64,44 +60,37 @@ function renameProviders(
   providerOf: (settings: ServerSettings) => string,
 ): number {
   const rows = db
-    .prepare(`
+    .prepare<[], ServerSettings>(`
       SELECT id, provider, email_address, incoming_server FROM mail_account_credentials WHERE ${condition}
     `)
-    .all() as ServerSettings[]
+    .all()
+  const renamed = rows.filter(row => providerOf(row) !== (row.provider ?? ''))
   const update = db.prepare('UPDATE mail_account_credentials SET provider = ? WHERE id = ?')
-  let renamed = 0
-  for (const row of rows) {
-    const provider = providerOf(row)
-    if (provider !== (row.provider ?? '')) renamed += changesOf(update.run(provider, row.id))
-  }
-  return renamed
+  for (const row of renamed) update.run(providerOf(row), row.id)
+  return renamed.length
 }
 
-/** One row for each account: the newest, which is the one that was read and written all along. */
-export function dedupeCredentialsPerAccount(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'Failed to remove duplicate credentials rows', () => {
-    const remove = db.prepare(`
-      DELETE FROM mail_account_credentials WHERE mail_account_id IS NOT NULL AND id NOT IN (
-        SELECT MAX(id) FROM mail_account_credentials GROUP BY mail_account_id
-      )
-    `)
-    const removed = changesOf(remove.run())
-    if (removed > 0)
-      log.info?.(`Removed ${removed} duplicate credentials row(s), keeping the newest per account`)
-    db.exec(`
-      CREATE UNIQUE INDEX IF NOT EXISTS idx_mail_account_credentials_account
-      ON mail_account_credentials (mail_account_id)
-    `)
-    return removed
-  })
+/** The newest row is the one that was read and written all along. */
+function keepNewestOfAccount(db: Connection): number {
+  const remove = db.prepare(`
+    DELETE FROM mail_account_credentials WHERE mail_account_id IS NOT NULL AND id NOT IN (
+      SELECT MAX(id) FROM mail_account_credentials GROUP BY mail_account_id
+    )
+  `)
+  const { changes } = remove.run()
+  db.exec(`
+    CREATE UNIQUE INDEX IF NOT EXISTS idx_mail_account_credentials_account
+    ON mail_account_credentials (mail_account_id)
+  `)
+  return changes
 }
 
 /**
  * Gives the Local Folders account its type back, which saving the account settings used to overwrite. Such an
  * account has no address, no credentials and no mail with a uid.
  */
-export function repairLocalAccountType(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'Failed to restore the type of Local Folders accounts', () => {
+export function repairLocalAccountType(db: Connection): void {
+  tryStep('Failed to restore the type of Local Folders accounts', () => {
     const restored = db
       .prepare(`
         UPDATE mail_accounts SET account_type = 'local'
@@ -112,8 +101,8 @@ export function repairLocalAccountType(db: Connection, log: MigrationLog = {}): 
       `)
       .pluck()
       .all()
-    if (restored.length === 0) return 0
-    log.info?.(
+    if (restored.length === 0) return
+    migrationLog.info(
       `Restored the type of ${restored.length} Local Folders account(s) ` +
         `the account settings had made IMAP accounts: ${restored.join(', ')}`,
     )
@@ -122,11 +111,10 @@ export function repairLocalAccountType(db: Connection, log: MigrationLog = {}): 
       .pluck()
       .all()
     if (local.length > 1) {
-      log.warn?.(
+      migrationLog.warn(
         `There are ${local.length} Local Folders accounts (${local.join(', ')}); ` +
           'they are kept as they are, new folders go to the first',
       )
     }
-    return restored.length
   })
 }

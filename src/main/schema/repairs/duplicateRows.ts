@@ -2,7 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { migrationLog, repairRows, tryStep } from '#main/schema/migrationLog.ts'
 
 interface Pair {
   pid: number
@@ -26,70 +26,52 @@ const IS_NOT_RENUMBERED = `ifnull(nullif(twin.uid_validity, 0) = nullif(kept.uid
  * Earlier versions made up an id for a copy into a server folder, and the sync then stored the same mail again
  * under its own. Removes the made-up row; tags, notes and all pass to the other one.
  */
-export function repairCopyRowDuplicates(db: Connection, log: MigrationLog = {}): number {
+export function repairCopyRowDuplicates(db: Connection): void {
   const hasCopyId = (alias: string) =>
     `${alias}.message_id >= 'copy-' AND ${alias}.message_id < 'copy.' AND ${alias}.message_id LIKE '%@local'`
-  const removed = removePairs(
-    db,
-    `SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
-     WHERE ${hasCopyId('twin')} AND twin.uid > 0 AND ${IS_NOT_RENUMBERED} AND kept.message_id IS NOT NULL AND NOT (${hasCopyId('kept')})
-     ORDER BY twin.pid`,
-    pair => {
-      const identity = pair.keptMessageId.replace(/__dup_uid\d+$/, '')
-      if (identity !== '') moveIdentityMetadata(db, pair.accountId, pair.messageId, identity)
-    },
-    { lookup: 'Failed to look for copies stored twice', pair: 'Failed to merge the copy row' },
-    log,
+  const query = `
+    SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
+    WHERE ${hasCopyId('twin')} AND twin.uid > 0 AND ${IS_NOT_RENUMBERED} AND kept.message_id IS NOT NULL AND NOT (${hasCopyId('kept')})
+    ORDER BY twin.pid`
+  const keepMetadata = (pair: Pair) => {
+    const identity = pair.keptMessageId.replace(/__dup_uid\d+$/, '')
+    if (identity !== '') moveIdentityMetadata(db, pair.accountId, pair.messageId, identity)
+  }
+  repairRows(
+    'Failed to look for copies stored twice',
+    () => removePairs(db, query, 'Failed to merge the copy row', keepMetadata),
+    count => `Merged ${count} copied mail(s) the sync had stored a second time`,
   )
-  if (removed > 0) log.info?.(`Merged ${removed} copied mail(s) the sync had stored a second time`)
-  return removed
 }
 
-/** Removes the second row of one message on one uid, left behind when a folder was renumbered. */
-export function repairUidDuplicateRows(db: Connection, log: MigrationLog = {}): number {
-  const removed = removePairs(
-    db,
-    `SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
-     WHERE twin.uid > 0 AND instr(twin.message_id, '__dup_uid') > 0 AND kept.message_id = twin.mail_identity
-     ORDER BY twin.pid`,
-    () => {}, // both rows share the identity
-    { lookup: 'Failed to look for mails stored twice on one uid', pair: 'Failed to merge row' },
-    log,
-  )
-  if (removed > 0) log.info?.(`Removed ${removed} mail(s) stored twice on one uid after a UIDVALIDITY change`)
-  return removed
+/** Removes the second row of one message on one uid, left behind when a folder was renumbered. Both share the identity. */
+export function repairUidDuplicateRows(db: Connection): void {
+  const query = `
+    SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
+    WHERE twin.uid > 0 AND instr(twin.message_id, '__dup_uid') > 0 AND kept.message_id = twin.mail_identity
+    ORDER BY twin.pid`
+  const removed = removePairs(db, query, 'Failed to merge row')
+  if (removed > 0)
+    migrationLog.info(`Removed ${removed} mail(s) stored twice on one uid after a UIDVALIDITY change`)
 }
 
 /** Each pair goes by itself: a failed one is undone and logged, and the others stay done. */
 function removePairs(
   db: Connection,
   query: string,
-  beforeRemoval: (pair: Pair) => void,
-  failures: { lookup: string; pair: string },
-  log: MigrationLog,
+  failure: string,
+  beforeRemoval?: (pair: Pair) => void,
 ): number {
-  let pairs: Pair[]
-  try {
-    pairs = db.prepare(query).all() as Pair[]
-  } catch (error) {
-    log.error?.(failures.lookup, error)
-    return 0
-  }
+  const pairOf = new Map((db.prepare(query).all() as Pair[]).map(pair => [pair.pid, pair]))
   let removed = 0
-  const handled = new Set<number>()
-  for (const pair of pairs) {
-    if (handled.has(pair.pid)) continue
-    handled.add(pair.pid)
+  for (const pair of pairOf.values()) {
     const { pid, mailboxId, uid, keptPid } = pair
-    try {
-      removed += db.transaction(() => {
-        beforeRemoval(pair)
-        const ghost = { pid, mailboxId, uid, holderPid: keptPid }
-        return dropMovedGhostRows(db, pair.accountId, [ghost], pidsInQueue(db)).length
-      })()
-    } catch (error) {
-      log.error?.(`${failures.pair} ${pid} into ${keptPid}`, error)
-    }
+    const remove = db.transaction(() => {
+      beforeRemoval?.(pair)
+      const ghost = { pid, mailboxId, uid, holderPid: keptPid }
+      removed += dropMovedGhostRows(db, pair.accountId, [ghost], pidsInQueue(db)).length
+    })
+    tryStep(`${failure} ${pid} into ${keptPid}`, remove)
   }
   return removed
 }

@@ -5,7 +5,6 @@ import {
   type ColumnSpec,
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 // In seconds, to half a day: when the server last let its folders be looked at.
 const SYNCED_AT: ColumnSpec = { name: 'synced_at', def: 'INTEGER' }
@@ -53,7 +52,7 @@ const CREDENTIALS_COLUMNS: readonly ColumnSpec[] = [
   { name: 'outgoing_starttls', def: 'INTEGER' },
 ]
 
-export function createAccountTables(db: Connection, log?: MigrationLog): void {
+export function createAccountTables(db: Connection): void {
   db.exec(`
 CREATE TABLE IF NOT EXISTS mail_accounts (
   id INTEGER NOT NULL PRIMARY KEY AUTOINCREMENT,
@@ -77,10 +76,9 @@ CREATE TABLE IF NOT EXISTS mail_account_credentials (
     SYNCED_AT,
     () => db.exec('UPDATE mail_accounts SET synced_at = unixepoch()'),
     'Failed to date the last sync of the accounts',
-    log,
   )
-  addColumnsIfMissing(db, 'mail_accounts', ACCOUNT_COLUMNS, log)
-  addColumnsIfMissing(db, 'mail_account_credentials', CREDENTIALS_COLUMNS, log)
+  addColumnsIfMissing(db, 'mail_accounts', ACCOUNT_COLUMNS)
+  addColumnsIfMissing(db, 'mail_account_credentials', CREDENTIALS_COLUMNS)
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_mail_accounts_type ON mail_accounts (account_type);
     CREATE INDEX IF NOT EXISTS idx_mail_accounts_order ON mail_accounts (order_number);

@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { createdNow } from '#main/database/schemaProbes.ts'
-import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 
 // What tells a mail that arrives from one that only appears here for the first time.
 
@@ -19,13 +18,6 @@ export function setupArrivalTables(db: Connection): void {
     );
     CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
     CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
-  `)
-  addColumnsIfMissing(db, 'known_mails', [
-    { name: 'has_left', def: 'INTEGER NOT NULL DEFAULT 0' },
-    { name: 'pid', def: 'INTEGER' },
-    { name: 'flags', def: 'TEXT' },
-  ])
-  db.exec(`
     CREATE INDEX IF NOT EXISTS idx_known_mails_pid ON known_mails (pid) WHERE pid IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_known_mails_flags ON known_mails (mail_account_id) WHERE flags IS NOT NULL;
   `)

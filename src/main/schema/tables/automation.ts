@@ -1,9 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
-import { createdNow } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
-export function createAutomationRuleTables(db: Connection): void {
+export function createAutomationTables(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS automation_rules (
       id TEXT PRIMARY KEY,
@@ -44,29 +42,19 @@ export function createAutomationRuleTables(db: Connection): void {
       created_at INTEGER NOT NULL,
       PRIMARY KEY (rule_id, action_id)
     );
-  `)
-}
 
-/** New mails whose rules wait for the body. */
-export function setupAutomationPendingRulesTable(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'automation_pending_rules', () =>
-    db.exec(`
-      CREATE TABLE IF NOT EXISTS automation_pending_rules (
-        pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
-        mailbox_id TEXT NOT NULL,
-        headers TEXT,
-        held_at INTEGER NOT NULL
-      )
-    `),
-  )
-  addColumnsIfMissing(
-    db,
-    'automation_pending_rules',
-    [{ name: 'was_read', def: 'INTEGER NOT NULL DEFAULT 0' }],
-    log,
-  )
-  if (created) log.info?.('Created automation_pending_rules')
-  return created
+    -- New mails whose rules wait for the body.
+    CREATE TABLE IF NOT EXISTS automation_pending_rules (
+      pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
+      mailbox_id TEXT NOT NULL,
+      headers TEXT,
+      held_at INTEGER NOT NULL
+    );
+  `)
+  addColumnsIfMissing(db, 'automation_pending_rules', [
+    { name: 'was_read', def: 'INTEGER NOT NULL DEFAULT 0' },
+  ])
+  createSavedSearches(db)
 }
 
 const SAVED_SEARCH_COLUMNS: readonly ColumnSpec[] = [
@@ -88,14 +76,14 @@ const SAVED_SEARCH_COLUMNS: readonly ColumnSpec[] = [
 ]
 
 /** Saved searches and smart folders, told apart by `folder_type`. */
-export function setupSavedSearches(db: Connection, log?: MigrationLog): void {
+function createSavedSearches(db: Connection): void {
   db.exec(`
 CREATE TABLE IF NOT EXISTS saved_searches (
   id TEXT PRIMARY KEY,
   ${columnsSql(SAVED_SEARCH_COLUMNS)},
   FOREIGN KEY (mail_account_id) REFERENCES mail_accounts (id) ON DELETE SET NULL
 )`)
-  addColumnsIfMissing(db, 'saved_searches', SAVED_SEARCH_COLUMNS, log)
+  addColumnsIfMissing(db, 'saved_searches', SAVED_SEARCH_COLUMNS)
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_saved_searches_order ON saved_searches (order_number);
     CREATE INDEX IF NOT EXISTS idx_saved_searches_sidebar

@@ -1,10 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 /** Signatures, snippets and templates. Times are epoch ms. */
-export function createComposeTables(db: Connection, log?: MigrationLog): void {
+export function createComposeTables(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS signatures (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -35,7 +34,7 @@ export function createComposeTables(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_templates_order ON templates (order_number);
   `)
-  addColumnsIfMissing(db, 'snippets', [{ name: 'trigger_keyword', def: 'TEXT' }], log)
+  addColumnsIfMissing(db, 'snippets', [{ name: 'trigger_keyword', def: 'TEXT' }])
   guarded('[DB] Error creating idx_snippets_trigger_keyword:', () =>
     db.exec(`
       CREATE INDEX IF NOT EXISTS idx_snippets_trigger_keyword ON snippets (trigger_keyword)

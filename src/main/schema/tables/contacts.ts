@@ -1,9 +1,10 @@
 import type { Connection } from '#main/database/connection.ts'
 import { ensureTriggers } from '#main/database/schemaProbes.ts'
-import { addColumnsIfMissing, type ColumnSpec } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { setupContactLinks } from '#main/schema/migrations/contactLinks.ts'
-import { countRepaired } from '../countRepaired.ts'
+import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
+import { repairRows } from '#main/schema/migrationLog.ts'
+import { moveContactLinks } from '#main/schema/migrations/contactLinks.ts'
+import { dropFtsTableCompletely } from '#main/search/FTSService.ts'
+import { contactsFTSConfig } from '#main/search/ftsIndexes.ts'
 
 // `created_at` and `updated_at` are UTC texts as CURRENT_TIMESTAMP writes them, other times epoch ms.
 
@@ -33,27 +34,29 @@ export function createContactGroupTables(db: Connection): void {
     `)
 }
 
-const COUNT_COLUMNS: readonly ColumnSpec[] = [
+/** Contacts with their addresses and links. */
+export function setupContacts(db: Connection): void {
+  createContacts(db)
+  createEmailsAndLinks(db)
+  addColumnsIfMissing(db, 'contact_emails', SENT_COLUMNS)
+  addColumnsIfMissing(db, 'contacts', LATER_COLUMNS)
+  setupContactEmailSearchText(db)
+  moveContactLinks(db)
+  createContactIndexes(db)
+}
+
+const LATER_COLUMNS: readonly ColumnSpec[] = [
+  { name: 'preferences_json', def: 'TEXT' },
   { name: 'email_count_from', def: 'INTEGER DEFAULT 0' },
   { name: 'email_count_to', def: 'INTEGER DEFAULT 0' },
   { name: 'last_email_date', def: 'INTEGER' },
+  { name: 'email_search_text', def: 'TEXT' }, // the addresses, kept by triggers: the search index needs them in one column
 ]
 
 const SENT_COLUMNS: readonly ColumnSpec[] = [
   { name: 'sent_count', def: 'INTEGER DEFAULT 0' },
   { name: 'last_sent_at', def: 'INTEGER' },
 ]
-
-/** Contacts with their addresses and links. */
-export function setupContacts(db: Connection, log?: MigrationLog): void {
-  createContacts(db)
-  createContactEmails(db)
-  addColumnsIfMissing(db, 'contact_emails', SENT_COLUMNS, log)
-  addColumnsIfMissing(db, 'contacts', [{ name: 'preferences_json', def: 'TEXT' }, ...COUNT_COLUMNS], log)
-  setupContactEmailSearchText(db, log)
-  setupContactLinks(db, log)
-  createContactIndexes(db)
-}
 
 export function createContacts(db: Connection): void {
   db.exec(`
@@ -72,11 +75,7 @@ export function createContacts(db: Connection): void {
       phone_private TEXT,
       is_blocked INTEGER DEFAULT 0,
       is_deleted INTEGER DEFAULT 0,
-      preferences_json TEXT,
-      email_count_from INTEGER DEFAULT 0,
-      email_count_to INTEGER DEFAULT 0,
-      last_email_date INTEGER,
-      email_search_text TEXT, -- the addresses, kept by triggers: the search index needs them in one column
+      ${columnsSql(LATER_COLUMNS)},
       created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
       updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
     )
@@ -100,7 +99,7 @@ export function createContactIndexes(db: Connection): void {
 }
 
 /** An address belongs to at most one contact, whatever its case, and a contact has at most one primary address. */
-function createContactEmails(db: Connection): void {
+function createEmailsAndLinks(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS contact_emails (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -108,8 +107,7 @@ function createContactEmails(db: Connection): void {
       email TEXT NOT NULL COLLATE NOCASE,
       is_primary INTEGER NOT NULL DEFAULT 0,
       type TEXT NOT NULL DEFAULT 'other' CHECK (type IN ('work', 'private', 'other')),
-      sent_count INTEGER DEFAULT 0,
-      last_sent_at INTEGER,
+      ${columnsSql(SENT_COLUMNS)},
       created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
       updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
     );
@@ -117,6 +115,16 @@ function createContactEmails(db: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_contact_emails_contact_id ON contact_emails (contact_id);
     CREATE UNIQUE INDEX IF NOT EXISTS idx_contact_emails_one_primary
       ON contact_emails (contact_id) WHERE is_primary = 1;
+
+    -- Websites and network profiles, in the contact's order.
+    CREATE TABLE IF NOT EXISTS contact_links (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      contact_id INTEGER NOT NULL REFERENCES contacts (id) ON DELETE CASCADE,
+      kind TEXT NOT NULL,
+      value TEXT NOT NULL,
+      position INTEGER NOT NULL DEFAULT 0
+    );
+    CREATE INDEX IF NOT EXISTS idx_contact_links_contact ON contact_links (contact_id, position);
   `)
 }
 
@@ -128,30 +136,27 @@ function refreshSearchText(contactId: string): string {
   return `UPDATE contacts SET email_search_text = ${searchTextOf(contactId)} WHERE id = ${contactId};`
 }
 
-/**
- * Keeps `contacts.email_search_text` equal to the contact's addresses. Returns how many contacts it had to
- * correct. Never throws.
- */
-function setupContactEmailSearchText(db: Connection, log: MigrationLog = {}): number {
-  return countRepaired(log, 'contacts.email_search_text setup failed', () => {
-    addColumnsIfMissing(db, 'contacts', [{ name: 'email_search_text', def: 'TEXT' }], log)
-    ensureTriggers(db, {
-      contact_emails_search_text_ai: `AFTER INSERT ON contact_emails
-        BEGIN ${refreshSearchText('new.contact_id')} END`,
-      contact_emails_search_text_ad: `AFTER DELETE ON contact_emails
-        BEGIN ${refreshSearchText('old.contact_id')} END`,
-      contact_emails_search_text_au: `AFTER UPDATE OF email, contact_id ON contact_emails
-        BEGIN ${refreshSearchText('new.contact_id')} ${refreshSearchText('old.contact_id')} END`,
-    })
-    const { changes } = db
-      .prepare(`
-        UPDATE contacts SET email_search_text = ${searchTextOf('contacts.id')}
-        WHERE email_search_text IS NOT ${searchTextOf('contacts.id')}
-      `)
-      .run()
-    if (changes > 0) log.info?.(`Filled the address search text of ${changes} contact(s)`)
-    return changes
-  })
+/** Keeps `contacts.email_search_text` equal to the contact's addresses. */
+function setupContactEmailSearchText(db: Connection): void {
+  const triggers = {
+    contact_emails_search_text_ai: `AFTER INSERT ON contact_emails
+      BEGIN ${refreshSearchText('new.contact_id')} END`,
+    contact_emails_search_text_ad: `AFTER DELETE ON contact_emails
+      BEGIN ${refreshSearchText('old.contact_id')} END`,
+    contact_emails_search_text_au: `AFTER UPDATE OF email, contact_id ON contact_emails
+      BEGIN ${refreshSearchText('new.contact_id')} ${refreshSearchText('old.contact_id')} END`,
+  }
+  const fill = `
+    UPDATE contacts SET email_search_text = ${searchTextOf('contacts.id')}
+    WHERE email_search_text IS NOT ${searchTextOf('contacts.id')}`
+  repairRows(
+    'contacts.email_search_text setup failed',
+    () => {
+      ensureTriggers(db, triggers)
+      return db.prepare(fill).run().changes
+    },
+    count => `Filled the address search text of ${count} contact(s)`,
+  )
 }
 
 /** Patterns of addresses whose mail is treated like that of a blocked contact. */
@@ -169,34 +174,19 @@ export function createBlockedPatterns(db: Connection): void {
   `)
 }
 
-/**
- * Removes what an earlier version left when it tried to index the addresses directly; `dropContactsIndex` then
- * removes the search index, which start-up builds again.
- */
-export function dropOrphanedContactIndexTriggers(db: Connection, dropContactsIndex: () => void): void {
+/** Removes what an earlier version left when it tried to index the addresses directly. The start builds the index again. */
+export function dropOrphanedContactIndexTriggers(db: Connection): void {
   const orphans = db
-    .prepare(`
+    .prepare<[], string>(`
       SELECT name FROM sqlite_master
       WHERE type = 'trigger' AND name GLOB 'contacts_fts_contact_emails_sync_*'
     `)
     .pluck()
-    .all() as string[]
+    .all()
   if (orphans.length === 0) return
-
   console.warn(
     '[DB] Found orphan contacts_fts triggers from the broken aggregate-emails follow-up; cleaning up.',
   )
-  for (const name of orphans) {
-    try {
-      db.exec(`DROP TRIGGER "${name}"`)
-    } catch (error) {
-      console.error(`[DB] failed to drop ${name}:`, error)
-    }
-  }
-  try {
-    dropContactsIndex()
-    console.warn('[DB] contacts_fts dropped; will be rebuilt by FTSService.initializeAllIndexes.')
-  } catch (error) {
-    console.error('[DB] failed to drop contacts_fts:', error)
-  }
+  for (const name of orphans) db.exec(`DROP TRIGGER "${name}"`)
+  dropFtsTableCompletely(db, contactsFTSConfig)
 }

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { hasColumn } from '#main/database/schemaProbes.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { tryStep } from '#main/schema/migrationLog.ts'
 
 /** Indexes of `mails` by name: their key columns and, for partial ones, their condition. */
 export type MailIndexes = Readonly<Record<string, string>>
@@ -125,13 +125,9 @@ export function createMailIndexes(db: Connection, indexes: MailIndexes): void {
 }
 
 /** Creates what it can: a failure is logged and the next index is tried; the next start tries again. */
-export function ensureMailIndexes(db: Connection, indexes: MailIndexes, log: MigrationLog = {}): void {
+export function ensureMailIndexes(db: Connection, indexes: MailIndexes): void {
   for (const [name, definition] of Object.entries(buildableIndexes(db, indexes))) {
-    try {
-      createMailIndex(db, name, definition)
-    } catch (error) {
-      log.error?.(`Failed to create ${name}`, error)
-    }
+    tryStep(`Failed to create ${name}`, () => createMailIndex(db, name, definition))
   }
 }
 

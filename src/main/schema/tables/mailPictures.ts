@@ -2,8 +2,6 @@ import type { Connection } from '#main/database/connection.ts'
 import { createdNow, ensureTriggers, isEmpty, tableExists } from '#main/database/schemaProbes.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { PICTURE_MARK } from '#main/foundation/mails/picturesApart.ts'
-import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 
 /** Texts are cut before that, so much of it must be pictures. */
 const LONG_BYTES = 1_500_000
@@ -30,7 +28,6 @@ END`,
 
 /** The pictures that stand apart from the text of their mail, and the long mails that still wait for that. */
 export function setupMailPictures(db: Connection): void {
-  createFtsMeta(db)
   // In one go: a kill in between would leave the mails that are there unseen.
   db.transaction(() => {
     const isNew = createdNow(db, 'mail_pictures', () =>
@@ -43,7 +40,6 @@ export function setupMailPictures(db: Connection): void {
         CREATE TABLE IF NOT EXISTS long_mails (pid INTEGER PRIMARY KEY)
       `),
     )
-    addColumnsIfMissing(db, 'mail_pictures', [{ name: 'stamp', def: 'TEXT' }])
     ensureTriggers(db, TRIGGERS)
     // A table that is being copied has no triggers meanwhile.
     if (tableExists(db, 'mails_old') || (isNew && !isEmpty(db, 'mails')))

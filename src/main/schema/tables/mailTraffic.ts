@@ -1,7 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { createdNow, ensureTriggers, isEmpty, tableExists } from '#main/database/schemaProbes.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
-import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 
 // What statistics and dashboard ask of each mail, in rows that are a tenth as long as those of `mails`. Triggers keep
 // them in step for every writer. None of these columns changes when a mail is moved, read or flagged.
@@ -36,7 +35,6 @@ const TRIGGERS = {
 
 /** A filled database gets the rows of its mails after the start, since that reads every one. */
 export function setupMailTraffic(db: Connection): void {
-  createFtsMeta(db)
   // In one go: without its mark, a table that a kill left empty would pass for a filled one.
   db.transaction(() => {
     const isNew = createdNow(db, 'mail_traffic', () =>

@@ -1,13 +1,12 @@
 import type { Connection } from '#main/database/connection.ts'
-import { changesOf, createdNow } from '#main/database/schemaProbes.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import {
   addColumnsIfMissing,
   addFilledColumn,
+  addTable,
   type ColumnSpec,
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { repairRows } from '#main/schema/migrationLog.ts'
 
 const NOTIFICATIONS_ENABLED: ColumnSpec = { name: 'notifications_enabled', def: 'INTEGER NOT NULL DEFAULT 0' }
 
@@ -44,8 +43,22 @@ const STATE_COLUMNS: readonly ColumnSpec[] = [
   { name: 'pending_body_uids', def: "TEXT DEFAULT '[]'" },
 ]
 
+/**
+ * The stored complete message of each mail in Local Folders. Several mails may share a file, which the clean-up
+ * of that store removes; a deleted mail takes only its row along.
+ */
+const LOCAL_MAIL_SOURCES = `
+  CREATE TABLE IF NOT EXISTS local_mail_sources (
+    pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
+    file TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    sha256 TEXT,
+    created_at INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS idx_local_mail_sources_file ON local_mail_sources (file);`
+
 /** The folders, and the cursor of each folder's sync under the same id. */
-export function createMailboxTables(db: Connection, log?: MigrationLog): void {
+export function createMailboxTables(db: Connection): void {
   db.exec(`
 CREATE TABLE IF NOT EXISTS mailboxes (
   id TEXT PRIMARY KEY,
@@ -67,55 +80,27 @@ CREATE TABLE IF NOT EXISTS mailbox_state (
         WHERE lower(replace(special_use, '\\', '')) IN ('inbox', 'important', 'flagged') OR upper(path) = 'INBOX'
       `),
     'Failed to switch on the notifications of the usual folders',
-    log,
   )
-  addColumnsIfMissing(db, 'mailboxes', MAILBOX_COLUMNS, log)
-  addColumnsIfMissing(db, 'mailbox_state', STATE_COLUMNS, log)
+  addColumnsIfMissing(db, 'mailboxes', MAILBOX_COLUMNS)
+  addColumnsIfMissing(db, 'mailbox_state', STATE_COLUMNS)
   // Earlier versions also stored a role as the server writes it, "\Trash".
   db.exec(`
     UPDATE mailboxes SET special_use = lower(replace(special_use, '\\', ''))
-    WHERE special_use GLOB '*[\\A-Z]*'
-  `)
-  db.exec(`
+    WHERE special_use GLOB '*[\\A-Z]*';
+
     CREATE INDEX IF NOT EXISTS idx_mailboxes_account_id ON mailboxes (mail_account_id);
     CREATE INDEX IF NOT EXISTS idx_mailboxes_special_use ON mailboxes (special_use);
     CREATE INDEX IF NOT EXISTS idx_mailboxes_account_special ON mailboxes (mail_account_id, special_use);
     CREATE INDEX IF NOT EXISTS idx_mailbox_state_account ON mailbox_state (mail_account_id);
   `)
-}
-
-/** A folder whose generation only its sync cursor knows takes it from there. */
-export function fillMailboxUidValidity(db: Connection, log: MigrationLog = {}): void {
-  guarded('[DB Migration] mailboxes.uid_validity backfill failed:', () => {
-    const filled = changesOf(
-      db
-        .prepare(`
-          UPDATE mailboxes SET uid_validity = state.uid_validity FROM mailbox_state state
-          WHERE state.id = mailboxes.id AND state.uid_validity > 0 AND ifnull(mailboxes.uid_validity, 0) = 0
-        `)
-        .run(),
-    )
-    if (filled > 0) log.info?.(`Backfilled uid_validity on ${filled} mailbox row(s) from mailbox_state`)
-  })
-}
-
-/**
- * The stored complete message of each mail in Local Folders. Several mails may share a file, which the clean-up
- * of that store removes; a deleted mail takes only its row along. True when the table is new.
- */
-export function setupLocalMailSourcesTable(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'local_mail_sources', () =>
-    db.exec(`
-      CREATE TABLE IF NOT EXISTS local_mail_sources (
-        pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
-        file TEXT NOT NULL,
-        size INTEGER NOT NULL,
-        sha256 TEXT,
-        created_at INTEGER NOT NULL
-      );
-      CREATE INDEX IF NOT EXISTS idx_local_mail_sources_file ON local_mail_sources (file);
-    `),
+  // A folder whose generation only its sync cursor knows takes it from there.
+  const fill = `
+    UPDATE mailboxes SET uid_validity = state.uid_validity FROM mailbox_state state
+    WHERE state.id = mailboxes.id AND state.uid_validity > 0 AND ifnull(mailboxes.uid_validity, 0) = 0`
+  repairRows(
+    'mailboxes.uid_validity backfill failed',
+    () => db.prepare(fill).run().changes,
+    count => `Backfilled uid_validity on ${count} mailbox row(s) from mailbox_state`,
   )
-  if (created) log.info?.('[Migration] Created local_mail_sources')
-  return created
+  addTable(db, 'local_mail_sources', LOCAL_MAIL_SOURCES)
 }

@@ -1,12 +1,13 @@
 import type { Connection } from '#main/database/connection.ts'
-import { changesOf, hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
+import { hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
 import {
   addColumnsIfMissing,
   addFilledColumn,
   type ColumnSpec,
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { migrationLog } from '#main/schema/migrationLog.ts'
+import { markEncryptedMailsForContentPass } from '#main/schema/repairs/mailRows.ts'
 import {
   BASE_INDEXES,
   CONTENT_INDEXES,
@@ -167,92 +168,68 @@ export function createMails(db: Connection): void {
  * Gives a table of an earlier version the columns it lacks, but for those that are filled from other tables
  * (`addCryptoStates`) and the generated ones.
  */
-export function addMailColumns(db: Connection, log?: MigrationLog): void {
+export function addMailColumns(db: Connection): void {
   const columns = [...COLUMNS_BEFORE_GENERATED, ...COLUMNS_AFTER_GENERATED]
   addColumnsIfMissing(
     db,
     'mails',
     columns.filter(column => !FILLED_COLUMNS.includes(column)),
-    log,
   )
-  addFirstAddress(db, SENDER_EMAIL, 'mail_from', log)
-  addFirstAddress(db, FIRST_RECIPIENT_EMAIL, 'mail_to', log)
-  if (hasColumn(db, 'mails', 'note')) {
-    const times = ['note_created_at', 'note_updated_at'].map(name => ({ name, def: 'TEXT' }))
-    addColumnsIfMissing(db, 'mails', times, log)
-  }
+  addFirstAddress(db, SENDER_EMAIL, 'mail_from')
+  addFirstAddress(db, FIRST_RECIPIENT_EMAIL, 'mail_to')
 }
 
-function addFirstAddress(db: Connection, column: ColumnSpec, source: string, log?: MigrationLog): void {
+function addFirstAddress(db: Connection, column: ColumnSpec, source: string): void {
   const fill = () =>
     db.exec(`
       UPDATE mails SET ${column.name} = lower(json_extract(${source}, '$[0].address'))
       WHERE ${column.name} IS NULL AND json_valid(${source})
     `)
-  addFilledColumn(db, 'mails', column, fill, `Failed to fill ${column.name} from ${source}`, log)
-}
-
-/** Parent ids are compared with `message_id`, which has no angle brackets. */
-export function stripReactionParentBrackets(db: Connection): void {
-  const changed = changesOf(
-    db
-      .prepare(`
-        UPDATE mails SET reaction_parent_message_id =
-          replace(replace(reaction_parent_message_id, '<', ''), '>', '')
-        WHERE is_reaction = 1 AND instr(reaction_parent_message_id, '<') > 0
-      `)
-      .run(),
-  )
-  if (changed > 0) console.info(`[DB] Sanitized ${changed} reaction_parent_message_id rows`)
+  addFilledColumn(db, 'mails', column, fill, `Failed to fill ${column.name} from ${source}`)
 }
 
 /** The base indexes; on an empty table also those that a filled one gets only behind the start-up splash. */
-export function createIndexesOfMails(db: Connection, log?: MigrationLog): void {
+export function createIndexesOfMails(db: Connection): void {
   createMailIndexes(db, BASE_INDEXES)
   if (hasColumn(db, 'mails', 'is_seen')) {
-    ensureMailIndexes(db, READ_STATE_INDEXES, log)
+    ensureMailIndexes(db, READ_STATE_INDEXES)
     db.exec('DROP INDEX IF EXISTS idx_mails_flags')
   }
   if (!isEmpty(db, 'mails')) return
-  ensureMailIndexes(db, { ...SMART_FOLDER_INDEXES, ...MAIL_LIST_INDEXES, ...SENDER_DOMAIN_INDEXES }, log)
+  ensureMailIndexes(db, { ...SMART_FOLDER_INDEXES, ...MAIL_LIST_INDEXES, ...SENDER_DOMAIN_INDEXES })
   dropObsoleteMailListIndexes(db)
 }
 
-/**
- * The states of signatures and encrypted content. The columns come with the first marking of the mails that
- * still owe a check; `markEncrypted` does it for encrypted content.
- */
-export function addCryptoStates(db: Connection, markEncrypted: () => void, log: MigrationLog = {}): void {
+/** The states of signatures and encrypted content. The columns come with the first marking of the mails that still owe a check. */
+export function addCryptoStates(db: Connection): void {
   const markSigned = () => {
-    const marked = changesOf(
-      db
-        .prepare(`
-          UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending'
-          WHERE pgp_status IS NULL AND smime_status IS NULL AND pid IN (
-            SELECT mail_pid FROM attachments WHERE mime_type LIKE 'application/pgp-signature%'
-          )
-        `)
-        .run(),
-    )
-    if (marked > 0) log.info?.(`${marked} PGP signed mails marked for the signature check`)
+    const { changes } = db
+      .prepare(`
+        UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending'
+        WHERE pgp_status IS NULL AND smime_status IS NULL AND pid IN (
+          SELECT mail_pid FROM attachments WHERE mime_type LIKE 'application/pgp-signature%'
+        )
+      `)
+      .run()
+    if (changes > 0) migrationLog.info(`${changes} PGP signed mails marked for the signature check`)
   }
-  addFilledColumn(db, 'mails', PGP_SIGNATURE_STATE, markSigned, 'Marking PGP signed mails failed', log)
+  const markEncrypted = () => markEncryptedMailsForContentPass(db)
+  addFilledColumn(db, 'mails', PGP_SIGNATURE_STATE, markSigned, 'Marking PGP signed mails failed')
   addFilledColumn(
     db,
     'mails',
     CRYPTO_CONTENT_STATUS,
     markEncrypted,
     'Marking encrypted mails for the follow-up pass failed',
-    log,
   )
-  ensureMailIndexes(db, CONTENT_INDEXES, log)
+  ensureMailIndexes(db, CONTENT_INDEXES)
 }
 
 /** The account-wide identity that tags, notes, pins, snoozes and follow-ups find their mails by. */
-export function addMailIdentity(db: Connection, log: MigrationLog = {}): void {
+export function addMailIdentity(db: Connection): void {
   if (!hasColumn(db, 'mails', 'mail_identity')) {
     db.exec(`ALTER TABLE mails ADD COLUMN mail_identity ${GENERATED_MAIL_COLUMNS.mail_identity}`)
-    log.info?.('Added mails.mail_identity')
+    migrationLog.info('Added mails.mail_identity')
   }
   createMailIndexes(db, IDENTITY_INDEXES)
 }

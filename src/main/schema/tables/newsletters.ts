@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 /** One row for each newsletter sender and receiving account. Times are epoch ms. */
 export function createNewsletters(db: Connection): void {
@@ -29,8 +28,5 @@ export function createNewsletters(db: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_newsletters_account ON newsletters (mail_account_id);
     CREATE INDEX IF NOT EXISTS idx_newsletters_sender ON newsletters (sender_email);
   `)
-}
-
-export function addNewsletterRecipientIdentityColumn(db: Connection, log?: MigrationLog): void {
-  addColumnsIfMissing(db, 'newsletters', [{ name: 'recipient_identity', def: 'TEXT' }], log)
+  addColumnsIfMissing(db, 'newsletters', [{ name: 'recipient_identity', def: 'TEXT' }])
 }

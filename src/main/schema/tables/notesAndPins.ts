@@ -1,19 +1,14 @@
 import type { Connection } from '#main/database/connection.ts'
-import { hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { copyLegacyNotesToMetadata, countNoteCollisions } from '#main/schema/migrations/noteIdentity.ts'
-import {
-  copyLegacyPinsToMetadata,
-  countUnmigratablePins,
-  hasLegacyPinnedAtColumn,
-} from '#main/schema/migrations/pinIdentity.ts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
+import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
+import { migrationLog } from '#main/schema/migrationLog.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /**
- * Private notes. They belong to the message, not to one folder copy of it, so they are stored by account
- * and `mails.mail_identity` and stay when a move made elsewhere replaces the row. A removed note is no row.
+ * Private notes and pins. They belong to the message, not to one folder copy of it, so they are stored by account
+ * and `mails.mail_identity` and stay when a move made elsewhere replaces the row. A removed one is no row.
  */
-export function setupNoteMetadataTable(db: Connection, log: MigrationLog = {}): void {
+export function createNotesAndPins(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS mail_note_metadata (
       mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
@@ -23,62 +18,82 @@ export function setupNoteMetadataTable(db: Connection, log: MigrationLog = {}): 
       created_at TEXT,
       updated_at TEXT,
       PRIMARY KEY (mail_account_id, identity)
-    )
+    );
+    CREATE TABLE IF NOT EXISTS mail_pin_metadata (
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      identity TEXT NOT NULL,
+      identity_kind TEXT NOT NULL DEFAULT 'message-id',
+      pinned_at INTEGER NOT NULL,
+      PRIMARY KEY (mail_account_id, identity)
+    );
   `)
-  // The old column keeps its values until it is dropped: filling only an empty table does not bring back
-  // notes that were deleted since.
-  if (!hasColumn(db, 'mails', 'note') || !isEmpty(db, 'mail_note_metadata')) return
-  const collisions = countNoteCollisions(db)
-  const moved = copyLegacyNotesToMetadata(db)
-  if (moved === 0) return
-  const differing = collisions
-    ? `; ${collisions} mail(s) had differing notes across folders, newest kept`
-    : ''
-  log.info?.(`Moved ${moved} note(s) onto an account-wide identity${differing}`)
 }
 
-/** Pins, stored like notes; a row exists exactly while the message is pinned. Never throws. */
-export function setupPinMetadataTable(db: Connection, log: MigrationLog = {}): void {
-  try {
-    db.exec(`
-      CREATE TABLE IF NOT EXISTS mail_pin_metadata (
-        mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
-        identity TEXT NOT NULL,
-        identity_kind TEXT NOT NULL DEFAULT 'message-id',
-        pinned_at INTEGER NOT NULL,
-        PRIMARY KEY (mail_account_id, identity)
-      )
+/** Older databases have them in columns of `mails`, one for each copy. The one that was set last counts. */
+export function moveLegacyNotesAndPins(db: Connection): void {
+  const times = ['note_created_at', 'note_updated_at']
+  if (hasColumn(db, 'mails', 'note'))
+    addColumnsIfMissing(
+      db,
+      'mails',
+      times.map(name => ({ name, def: 'TEXT' })),
+    )
+  moveToMessages(db, {
+    what: 'note',
+    owner: 'mail(s) with a note',
+    value: 'notes',
+    columns: ['note', ...times],
+    table: 'mail_note_metadata (mail_account_id, identity, note, created_at, updated_at)',
+    isSet: "trim(note) <> ''",
+    newestFirst: "ifnull(note_updated_at, '') DESC",
+    index: 'idx_mails_note',
+  })
+  moveToMessages(db, {
+    what: 'pin',
+    owner: 'pinned mail(s)',
+    value: 'pin times',
+    columns: ['pinned_at'],
+    table: 'mail_pin_metadata (mail_account_id, identity, pinned_at)',
+    isSet: 'pinned_at IS NOT NULL',
+    newestFirst: 'pinned_at DESC',
+    index: 'idx_mails_pinned',
+  })
+}
+
+interface LegacyColumns {
+  what: string
+  owner: string
+  value: string
+  columns: string[]
+  table: string
+  isSet: string
+  newestFirst: string
+  index: string
+}
+
+function moveToMessages(db: Connection, legacy: LegacyColumns): void {
+  const { what, columns, table, isSet, newestFirst, index } = legacy
+  if (!hasColumn(db, 'mails', columns[0]!)) return
+  const isMovable = `${isSet} AND ${HAS_USABLE_IDENTITY}`
+  const count = (rest: string) =>
+    db.prepare(`SELECT count(*) FROM (SELECT 1 FROM mails WHERE ${rest})`).pluck().get() as number
+  db.transaction(() => {
+    const move = db.prepare(`
+      INSERT OR IGNORE INTO ${table} SELECT mail_account_id, mail_identity, ${columns} FROM mails
+      WHERE ${isMovable} ORDER BY ${newestFirst}, pid DESC
     `)
-    if (hasLegacyPinnedAtColumn(db) && isEmpty(db, 'mail_pin_metadata')) movePins(db, log)
-  } catch (error) {
-    log.error?.('mail_pin_metadata setup failed', error)
-  }
-}
-
-function movePins(db: Connection, log: MigrationLog): void {
-  const collisions = countPinCollisions(db)
-  const moved = copyLegacyPinsToMetadata(db)
-  const unmigratable = countUnmigratablePins(db)
-  if (moved > 0) {
-    const differing = collisions
-      ? `; ${collisions} mail(s) had differing pin times across folders, newest kept`
-      : ''
-    log.info?.(`Moved ${moved} pin(s) onto an account-wide identity${differing}`)
-  }
-  if (unmigratable > 0) {
-    log.warn?.(`${unmigratable} pinned mail(s) had no usable Message-ID and could not be migrated`)
-  }
-}
-
-function countPinCollisions(db: Connection): number {
-  return db
-    .prepare(`
-      SELECT count(*) FROM (
-        SELECT 1 FROM mails
-        WHERE pinned_at IS NOT NULL AND ${HAS_USABLE_IDENTITY}
-        GROUP BY mail_account_id, mail_identity HAVING count(DISTINCT pinned_at) > 1
-      )
-    `)
-    .pluck()
-    .get() as number
+    const moved = move.run().changes
+    const differing = count(
+      `${isMovable} GROUP BY mail_account_id, mail_identity HAVING count(DISTINCT ${columns[0]}) > 1`,
+    )
+    const lost = count(`${isSet} AND ${HAS_USABLE_IDENTITY} IS NOT TRUE`)
+    db.exec(`DROP INDEX IF EXISTS ${index}`)
+    for (const column of columns) db.exec(`ALTER TABLE mails DROP COLUMN ${column}`)
+    migrationLog.info(
+      `Moved ${moved} ${what}(s) onto an account-wide identity; ` +
+        `${differing} mail(s) had differing ${legacy.value} across folders, newest kept`,
+    )
+    if (lost > 0)
+      migrationLog.warn(`${lost} ${legacy.owner} had no usable Message-ID and could not be migrated`)
+  })()
 }

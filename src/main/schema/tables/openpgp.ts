@@ -1,27 +1,46 @@
 import type { Connection } from '#main/database/connection.ts'
 import { rebuildTable, storedSql } from '#main/database/schemaProbes.ts'
-import { addColumnsIfMissing, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import {
-  addPgpKeyValidationColumns,
-  PGP_KEY_ADDRESS_COLUMNS,
-  PGP_KEY_TRUST_TIMESTAMP_COLUMNS,
-  PGP_KEY_VALIDATION_COLUMNS,
-} from '#main/schema/migrations/pgpKeyColumns.ts'
+  addColumnsIfMissing,
+  addFilledColumn,
+  type ColumnSpec,
+  columnsSql,
+} from '#main/schema/addColumnsIfMissing.ts'
+import { migrationLog, tryStep } from '#main/schema/migrationLog.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 // All times are epoch seconds.
 
-/** Earlier versions stored a key whose name is the bare address under no address, so that nothing was encrypted to it. */
-const NAME_ADDRESSES = `
-  UPDATE pgp_keys SET email = lower(trim(label))
-  WHERE ifnull(email, '') = '' AND trim(label) LIKE '_%@_%' AND trim(label) NOT GLOB '*[ <>]*'`
+const LATER_KEY_COLUMNS: readonly ColumnSpec[] = [
+  { name: 'expiration_time', def: 'INTEGER' },
+  { name: 'algorithm', def: 'TEXT' },
+  { name: 'key_bits', def: 'INTEGER' },
+  { name: 'key_curve', def: 'TEXT' },
+  { name: 'is_revoked', def: 'INTEGER DEFAULT 0' },
+  { name: 'is_weak', def: 'INTEGER DEFAULT 0' },
+  { name: 'validation_warnings', def: 'TEXT' },
+  // What a key serves beside its `email`: all addresses that an own key names, and of another those that the user confirmed.
+  { name: 'more_emails_json', def: 'TEXT' },
+]
+
+/** A table of an earlier version gets them with their first values: without these, confirmed keys would look unconfirmed. */
+const TRUST_TIMES = [
+  {
+    column: { name: 'trusted_at', def: 'INTEGER' },
+    first: `UPDATE pgp_keys SET trusted_at = updated_at
+      WHERE is_private = 0 AND ifnull(trust_status, 'trusted') = 'trusted'`,
+  },
+  {
+    column: { name: 'last_seen_at', def: 'INTEGER' },
+    first: 'UPDATE pgp_keys SET last_seen_at = updated_at WHERE is_private = 0',
+  },
+]
 
 /**
  * OpenPGP keys. An own key has two rows with one fingerprint: the private one with the sealed secrets, and
  * its public twin. A correspondent's key has a public row only.
  */
-export function setupPgpKeys(db: Connection, log?: MigrationLog): void {
+export function setupPgpKeys(db: Connection): void {
   db.exec(`
 CREATE TABLE IF NOT EXISTS pgp_keys (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -42,45 +61,25 @@ CREATE TABLE IF NOT EXISTS pgp_keys (
   source_mail_pid INTEGER,
   created_at INTEGER DEFAULT (unixepoch()),
   updated_at INTEGER DEFAULT (unixepoch()),
-  ${columnsSql([...PGP_KEY_VALIDATION_COLUMNS, ...PGP_KEY_TRUST_TIMESTAMP_COLUMNS, ...PGP_KEY_ADDRESS_COLUMNS])}
+  ${columnsSql([...LATER_KEY_COLUMNS, ...TRUST_TIMES.map(({ column }) => column)])}
 );
 CREATE INDEX IF NOT EXISTS idx_pgp_keys_account ON pgp_keys (mail_account_id);
 CREATE INDEX IF NOT EXISTS idx_pgp_keys_email ON pgp_keys (email);
 CREATE UNIQUE INDEX IF NOT EXISTS idx_pgp_keys_fingerprint_isprivate ON pgp_keys (fingerprint, is_private)`)
-  addPgpKeyValidationColumns(db, log)
-  addPgpKeyTrustTimestamps(db, log)
-  addColumnsIfMissing(db, 'pgp_keys', PGP_KEY_ADDRESS_COLUMNS, log)
+  addColumnsIfMissing(db, 'pgp_keys', LATER_KEY_COLUMNS)
+  for (const { column, first } of TRUST_TIMES)
+    addFilledColumn(db, 'pgp_keys', column, () => db.exec(first), 'Failed to date the trust in the keys')
   db.exec(`CREATE INDEX IF NOT EXISTS idx_pgp_keys_more_emails
     ON pgp_keys (more_emails_json) WHERE more_emails_json IS NOT NULL`)
-  db.exec(NAME_ADDRESSES)
-}
-
-const FIRST_TRUST_TIMESTAMPS: Record<string, string> = {
-  trusted_at: `UPDATE pgp_keys SET trusted_at = updated_at
-    WHERE is_private = 0 AND ifnull(trust_status, 'trusted') = 'trusted'`,
-  last_seen_at: 'UPDATE pgp_keys SET last_seen_at = updated_at WHERE is_private = 0',
-}
-
-/** Adds the columns together with their first values: without these, confirmed keys would look unconfirmed. */
-function addPgpKeyTrustTimestamps(db: Connection, log: MigrationLog = {}): void {
-  try {
-    db.transaction(() => {
-      for (const column of addColumnsIfMissing(db, 'pgp_keys', PGP_KEY_TRUST_TIMESTAMP_COLUMNS, log)) {
-        db.exec(FIRST_TRUST_TIMESTAMPS[column]!)
-      }
-    }).immediate()
-  } catch (error) {
-    log.error?.('Failed to add the trust timestamps to pgp_keys', error)
-  }
 }
 
 /**
  * What Autocrypt knows of each correspondent, in two halves: their own headers, and gossip in encrypted
  * group mail. A peer known from gossip alone has neither a direct key nor an Autocrypt time.
  */
-export function setupAutocryptPeers(db: Connection, log: MigrationLog = {}): void {
+export function setupAutocryptPeers(db: Connection): void {
   createAutocryptPeers(db)
-  makeAutocryptPeerKeyNullable(db, log)
+  makeAutocryptPeerKeyNullable(db)
   db.exec(`
     CREATE UNIQUE INDEX IF NOT EXISTS idx_autocrypt_peers_account_email
       ON autocrypt_peers (mail_account_id, email);
@@ -107,12 +106,10 @@ function createAutocryptPeers(db: Connection): void {
   `)
 }
 
-function makeAutocryptPeerKeyNullable(db: Connection, log: MigrationLog): void {
+function makeAutocryptPeerKeyNullable(db: Connection): void {
   const sql = storedSql(db, 'autocrypt_peers')
   if (!/\b(pgp_key_id|autocrypt_timestamp)\s+INTEGER\s+NOT\s+NULL/i.test(sql)) return
-
-  log.info?.('Making autocrypt_peers.pgp_key_id and autocrypt_timestamp nullable (gossip-only peers)...')
-  try {
+  tryStep('Failed to relax autocrypt_peers constraints', () => {
     rebuildTable(db, () => {
       db.exec('ALTER TABLE autocrypt_peers RENAME TO autocrypt_peers_notnull')
       createAutocryptPeers(db)
@@ -122,8 +119,6 @@ function makeAutocryptPeerKeyNullable(db: Connection, log: MigrationLog): void {
         DROP TABLE autocrypt_peers_notnull;
       `)
     })
-    log.info?.('autocrypt_peers now accepts gossip-only peers')
-  } catch (error) {
-    log.error?.('Failed to relax autocrypt_peers constraints', error)
-  }
+    migrationLog.info('autocrypt_peers now accepts gossip-only peers')
+  })
 }

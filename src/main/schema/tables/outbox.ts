@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { tryStep } from '#main/schema/migrationLog.ts'
 
 const OUTBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'mail_account_id', def: 'INTEGER NOT NULL' },
@@ -73,6 +73,12 @@ const SENT_COPY_COLUMNS: readonly ColumnSpec[] = [
   { name: 'probe_first', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: look for an earlier copy before appending
 ]
 
+/** Earlier versions stored passphrases. */
+const SCRUB_PASSPHRASES = `
+  UPDATE outbox SET pgp_options_json = json_remove(pgp_options_json, '$.passphrase')
+  WHERE CASE WHEN json_valid(pgp_options_json)
+    THEN json_type(pgp_options_json, '$.passphrase') IS NOT NULL END`
+
 export function createOutboxTables(db: Connection): void {
   // The write worker adds and removes them: a text with photos holds up every window for half a second.
   db.exec(`CREATE TABLE IF NOT EXISTS outbox_texts (
@@ -82,6 +88,7 @@ export function createOutboxTables(db: Connection): void {
   )`)
   createWithAccount(db, 'outbox', OUTBOX_COLUMNS)
   createWithAccount(db, 'pending_sent_copies', SENT_COPY_COLUMNS)
+  tryStep('Removing stored outbox passphrases failed', () => db.exec(SCRUB_PASSPHRASES))
 }
 
 function createWithAccount(db: Connection, table: string, columns: readonly ColumnSpec[]): void {
@@ -92,20 +99,5 @@ CREATE TABLE IF NOT EXISTS ${table} (
   FOREIGN KEY (mail_account_id) REFERENCES mail_accounts (id) ON DELETE CASCADE
 );
 CREATE INDEX IF NOT EXISTS idx_${table}_status ON ${table} (status, created_at)`)
-}
-
-const SCRUB_STORED_OUTBOX_PASSPHRASES_SQL = `
-  UPDATE outbox SET pgp_options_json = json_remove(pgp_options_json, '$.passphrase')
-  WHERE CASE WHEN json_valid(pgp_options_json)
-    THEN json_type(pgp_options_json, '$.passphrase') IS NOT NULL END`
-
-/** Adds what tables of earlier versions lack and removes passphrases that they stored. Never throws. */
-export function updateOutboxTables(db: Connection, log: MigrationLog = {}): void {
-  addColumnsIfMissing(db, 'outbox', OUTBOX_COLUMNS, log)
-  addColumnsIfMissing(db, 'pending_sent_copies', SENT_COPY_COLUMNS, log)
-  try {
-    db.exec(SCRUB_STORED_OUTBOX_PASSPHRASES_SQL)
-  } catch (error) {
-    log.error?.('Removing stored outbox passphrases failed', error)
-  }
+  addColumnsIfMissing(db, table, columns)
 }

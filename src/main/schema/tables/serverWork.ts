@@ -1,7 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
 import { createdNow } from '#main/database/schemaProbes.ts'
-import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import {
+  addColumnsIfMissing,
+  addTable,
+  type ColumnSpec,
+  columnsSql,
+} from '#main/schema/addColumnsIfMissing.ts'
 
 // Work owed to a server that has to survive a restart. Rows are claimed by comparing and setting their
 // `status` and deleted once the work is done. Pids and action ids here are plain numbers without foreign keys.
@@ -9,22 +13,20 @@ import type { MigrationLog } from '#main/schema/migrationLog.ts'
 /** How a queued action begins; index and query must have the same text. Large payloads are not stored twice. */
 export const PAYLOAD_START_SQL = 'substr(payload, 1, 120)'
 
-/** The one mail that a queued action names; NULL for those of many mails and for an unreadable payload. */
-export const PAYLOAD_MAIL_SQL = `CASE WHEN json_valid(payload) THEN payload ->> 'mail_pid' END`
-
 /** Stands in `pending_action_mails` for what nobody can read: the action may name any mail. */
 export const UNREADABLE_PID = 0
 
-/** The columns of `pending_action_mails` for an action, whose payload may have any content. */
-const namedMailsSql = (id: string, payload: string) => `
-  SELECT pid, ${id} FROM (
-    SELECT CAST(value AS INTEGER) AS pid FROM json_each(iif(json_valid(${payload}), ${payload}, '{}'), '$.mailPids')
-    UNION SELECT CAST(iif(json_valid(${payload}), ${payload}, '{}') ->> '$.mail_pid' AS INTEGER)
-    UNION SELECT ${UNREADABLE_PID} WHERE NOT json_valid(${payload}) OR ${payload} = '{}'
-  ) WHERE pid >= 0`
+/** For triggers on `pending_actions`, whose payload may have any content. */
+const NOTE_NAMED_MAILS = `
+  INSERT INTO pending_action_mails (mail_pid, action_id)
+  SELECT pid, NEW.id FROM (
+    SELECT CAST(value AS INTEGER) AS pid FROM json_each(iif(json_valid(NEW.payload), NEW.payload, '{}'), '$.mailPids')
+    UNION SELECT CAST(iif(json_valid(NEW.payload), NEW.payload, '{}') ->> '$.mail_pid' AS INTEGER)
+    UNION SELECT ${UNREADABLE_PID} WHERE NOT json_valid(NEW.payload) OR NEW.payload = '{}'
+  ) WHERE pid >= 0;`
 
 /** The offline queue with the uids its actions hand to each other, the deletions the sync decided on, and changes that are being made. */
-export function setupQueueTables(db: Connection, log?: MigrationLog): void {
+export function setupQueueTables(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS pending_actions (
       id INTEGER PRIMARY KEY AUTOINCREMENT, -- other rows point at it, so it is never used again
@@ -44,7 +46,6 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     CREATE INDEX IF NOT EXISTS idx_pending_actions_account ON pending_actions (mail_account_id);
     CREATE INDEX IF NOT EXISTS idx_pending_actions_order ON pending_actions (created_at, id);
     CREATE INDEX IF NOT EXISTS idx_pending_actions_payload ON pending_actions (action_type, ${PAYLOAD_START_SQL});
-    CREATE INDEX IF NOT EXISTS idx_pending_actions_mail ON pending_actions (action_type, ${PAYLOAD_MAIL_SQL});
 
     CREATE TABLE IF NOT EXISTS replay_uid_overrides (
       action_id INTEGER NOT NULL,
@@ -83,11 +84,12 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     );
   `)
   setupNamedMails(db)
-  addColumnsIfMissing(db, 'pending_actions', [{ name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' }], log)
-  addColumnsIfMissing(db, 'pending_actions', [{ name: 'newest_mail_pid', def: 'INTEGER' }], log)
-  addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }], log)
-  addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }], log)
-  addColumnsIfMissing(db, 'restored_folders', [{ name: 'restored_at', def: 'INTEGER' }], log)
+  addColumnsIfMissing(db, 'pending_actions', [
+    { name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' },
+    { name: 'newest_mail_pid', def: 'INTEGER' },
+  ])
+  addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }])
+  addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }])
 }
 
 /**
@@ -105,11 +107,11 @@ function setupNamedMails(db: Connection): void {
       );
       CREATE INDEX IF NOT EXISTS idx_pending_action_mails_action ON pending_action_mails (action_id);
       CREATE TRIGGER IF NOT EXISTS pending_action_mails_insert AFTER INSERT ON pending_actions BEGIN
-        INSERT INTO pending_action_mails (mail_pid, action_id) ${namedMailsSql('NEW.id', 'NEW.payload')};
+        ${NOTE_NAMED_MAILS}
       END;
       CREATE TRIGGER IF NOT EXISTS pending_action_mails_update AFTER UPDATE OF payload ON pending_actions BEGIN
         DELETE FROM pending_action_mails WHERE action_id = OLD.id;
-        INSERT INTO pending_action_mails (mail_pid, action_id) ${namedMailsSql('NEW.id', 'NEW.payload')};
+        ${NOTE_NAMED_MAILS}
       END;
       CREATE TRIGGER IF NOT EXISTS pending_action_mails_delete AFTER DELETE ON pending_actions BEGIN
         DELETE FROM pending_action_mails WHERE action_id = OLD.id;
@@ -122,9 +124,11 @@ function setupNamedMails(db: Connection): void {
 }
 
 /** APPENDs without an answer yet: a retry with the same bytes finds the earlier copy instead of making another. */
-export function setupPendingAppendsTable(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'pending_appends', () =>
-    db.exec(`
+export function setupPendingAppendsTable(db: Connection): void {
+  addTable(
+    db,
+    'pending_appends',
+    `
       CREATE TABLE IF NOT EXISTS pending_appends (
         id INTEGER PRIMARY KEY AUTOINCREMENT,
         mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
@@ -138,16 +142,16 @@ export function setupPendingAppendsTable(db: Connection, log: MigrationLog = {})
         created_at INTEGER NOT NULL
       );
       CREATE INDEX IF NOT EXISTS idx_pending_appends_target ON pending_appends (mail_account_id, mailbox_path);
-    `),
+    `,
   )
-  if (created) log.info?.('[Migration] Created pending_appends')
-  return created
 }
 
 /** Mails the user deleted that the server only flagged \Deleted. */
-export function setupImapFlaggedDeletionsTable(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'imap_flagged_deletions', () =>
-    db.exec(`
+export function setupImapFlaggedDeletionsTable(db: Connection): void {
+  addTable(
+    db,
+    'imap_flagged_deletions',
+    `
       CREATE TABLE IF NOT EXISTS imap_flagged_deletions (
         mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
         mailbox_path TEXT NOT NULL,
@@ -156,10 +160,8 @@ export function setupImapFlaggedDeletionsTable(db: Connection, log: MigrationLog
         created_at INTEGER NOT NULL,
         PRIMARY KEY (mail_account_id, mailbox_path, uid_validity, uid)
       )
-    `),
+    `,
   )
-  if (created) log.info?.('[Migration] Created imap_flagged_deletions')
-  return created
 }
 
 const CALDAV_COLUMNS: readonly ColumnSpec[] = [
@@ -183,17 +185,17 @@ const CALDAV_COLUMNS: readonly ColumnSpec[] = [
 ]
 
 /** Writes to CalDAV calendars. A newer write of an event replaces the content of its row. */
-export function setupCaldavPendingWritesTable(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'caldav_pending_writes', () =>
-    db.exec(`
+export function setupCaldavPendingWritesTable(db: Connection): void {
+  addTable(
+    db,
+    'caldav_pending_writes',
+    `
 CREATE TABLE IF NOT EXISTS caldav_pending_writes (
   id INTEGER PRIMARY KEY,
   ${columnsSql(CALDAV_COLUMNS)},
   UNIQUE (caldav_account_id, calendar_url, uid)
 );
-CREATE INDEX IF NOT EXISTS idx_caldav_pending_writes_due ON caldav_pending_writes (next_attempt_at)`),
+CREATE INDEX IF NOT EXISTS idx_caldav_pending_writes_due ON caldav_pending_writes (next_attempt_at)`,
   )
-  if (created) log.info?.('[Migration] Created caldav_pending_writes')
-  addColumnsIfMissing(db, 'caldav_pending_writes', CALDAV_COLUMNS, log)
-  return created
+  addColumnsIfMissing(db, 'caldav_pending_writes', CALDAV_COLUMNS)
 }

@@ -1,9 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 /** Certificates, the roots they may end in, and what is known of their revocation. Times are epoch seconds. */
-export function createSmimeTables(db: Connection, log?: MigrationLog): void {
+export function createSmimeTables(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS smime_certificates (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -83,5 +82,5 @@ export function createSmimeTables(db: Connection, log?: MigrationLog): void {
       failure TEXT
     );
   `)
-  addColumnsIfMissing(db, 'smime_trusted_cas', [{ name: 'distrust_after', def: 'INTEGER' }], log)
+  addColumnsIfMissing(db, 'smime_trusted_cas', [{ name: 'distrust_after', def: 'INTEGER' }])
 }

@@ -1,8 +1,12 @@
 import type { Connection } from '#main/database/connection.ts'
-import { createdNow, rebuildTable, storedSql, tableExists } from '#main/database/schemaProbes.ts'
+import { rebuildTable, storedSql, tableExists } from '#main/database/schemaProbes.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import {
+  addColumnsIfMissing,
+  addTable,
+  type ColumnSpec,
+  columnsSql,
+} from '#main/schema/addColumnsIfMissing.ts'
 import { type Clause, namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 
 // A tag is assigned to a message of an account, not to a stored row, so every folder copy carries it and a
@@ -21,7 +25,7 @@ export function createTags(db: Connection): void {
 }
 
 /** The assignments. `label_seen` is 1 once the tag's Gmail label was on the message on the server. */
-export function createTagMetadata(db: Connection, log?: MigrationLog): void {
+export function createTagMetadata(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS mail_tag_metadata (
       tag_id INTEGER NOT NULL REFERENCES tags (id) ON DELETE CASCADE,
@@ -32,7 +36,7 @@ export function createTagMetadata(db: Connection, log?: MigrationLog): void {
       PRIMARY KEY (tag_id, mail_account_id, identity)
     )
   `)
-  addColumnsIfMissing(db, 'mail_tag_metadata', [LABEL_SEEN], log)
+  addColumnsIfMissing(db, 'mail_tag_metadata', [LABEL_SEEN])
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_mail_tag_metadata_identity ON mail_tag_metadata (mail_account_id, identity)
   `)
@@ -128,11 +132,13 @@ const HIDDEN_TAG_COLUMNS: readonly ColumnSpec[] = [
 /**
  * What stands for the tags on the servers: `tag_keywords` names each tag's keywords and labels (`kind`), of which
  * the primary one is written and the others are only read; `ignored_tag_keywords` those the user hid, with the
- * assignments they had. True when `tag_keywords` is new.
+ * assignments they had.
  */
-export function setupTagKeywordTables(db: Connection, log: MigrationLog = {}): boolean {
-  const created = createdNow(db, 'tag_keywords', () =>
-    db.exec(`
+export function setupTagKeywordTables(db: Connection): void {
+  addTable(
+    db,
+    'tag_keywords',
+    `
       CREATE TABLE IF NOT EXISTS tag_keywords (
         kind TEXT NOT NULL,
         value TEXT NOT NULL COLLATE NOCASE,
@@ -141,7 +147,7 @@ export function setupTagKeywordTables(db: Connection, log: MigrationLog = {}): b
         origin TEXT NOT NULL,
         PRIMARY KEY (kind, value)
       )
-    `),
+    `,
   )
   db.exec(`
     CREATE TABLE IF NOT EXISTS ignored_tag_keywords (
@@ -165,7 +171,7 @@ export function setupTagKeywordTables(db: Connection, log: MigrationLog = {}): b
     );
     CREATE TABLE IF NOT EXISTS tag_keyword_meta (key TEXT PRIMARY KEY, value TEXT);
   `)
-  addColumnsIfMissing(db, 'ignored_tag_keywords', HIDDEN_TAG_COLUMNS, log)
+  addColumnsIfMissing(db, 'ignored_tag_keywords', HIDDEN_TAG_COLUMNS)
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tag_keywords_tag ON tag_keywords (tag_id);
     CREATE UNIQUE INDEX IF NOT EXISTS idx_tag_keywords_one_primary
@@ -175,6 +181,4 @@ export function setupTagKeywordTables(db: Connection, log: MigrationLog = {}): b
     CREATE INDEX IF NOT EXISTS idx_hidden_tag_assignments_identity
       ON hidden_tag_assignments (mail_account_id, identity);
   `)
-  if (created) log.info?.('[Migration] Created tag_keywords')
-  return created
 }

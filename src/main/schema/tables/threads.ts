@@ -1,6 +1,12 @@
 import type { Connection } from '#main/database/connection.ts'
-import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { migrateThreadEventActions } from '#main/schema/migrations/threadEventActions.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
+import { migrationLog, tryStep } from '#main/schema/migrationLog.ts'
+
+/** Shared by the rows of one user action. */
+const ACTION_ID: ColumnSpec = { name: 'action_id', def: 'TEXT' }
+/** Rows of one action were written one after the other, at most this far apart. */
+const ACTION_GAP_MS = 2000
 
 /** Conversations: one row for each, and a tree with one node for each message in it. */
 export function createThreadTables(db: Connection): void {
@@ -31,7 +37,7 @@ export function createThreadTables(db: Connection): void {
 }
 
 /** The history of conversations. */
-export function setupThreadEvents(db: Connection, log?: MigrationLog): void {
+export function setupThreadEvents(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS thread_events (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -42,7 +48,7 @@ export function setupThreadEvents(db: Connection, log?: MigrationLog): void {
       occurred_at INTEGER NOT NULL,
       tag_id INTEGER,
       data TEXT, -- JSON object
-      action_id TEXT -- shared by the rows of one user action
+      ${columnsSql([ACTION_ID])}
     );
     CREATE INDEX IF NOT EXISTS idx_thread_events_thread_time ON thread_events (thread_id, occurred_at);
     CREATE INDEX IF NOT EXISTS idx_thread_events_mail ON thread_events (mail_pid);
@@ -55,5 +61,50 @@ export function setupThreadEvents(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_waiting_thread_events_mail ON waiting_thread_events (mail_pid);
   `)
-  migrateThreadEventActions(db, log)
+  addColumnsIfMissing(db, 'thread_events', [ACTION_ID])
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS idx_thread_events_legacy_moves ON thread_events (occurred_at)
+      WHERE action_id IS NULL AND event_type IN ('moved', 'copied');
+    CREATE INDEX IF NOT EXISTS idx_thread_events_action
+      ON thread_events (action_id, event_type, actor, occurred_at, thread_id) WHERE action_id IS NOT NULL;
+  `)
+  tryStep('Failed to group the move history rows from before action ids', () => groupLegacyMoves(db))
+}
+
+interface MoveEvent {
+  id: number
+  event_type: string
+  actor: string
+  occurred_at: number
+  data: unknown
+}
+
+/**
+ * Gives the moves and copies from before action ids their actions back, so that the history has one entry for each action:
+ * rows of one kind and target that follow each other closely.
+ */
+function groupLegacyMoves(db: Connection): void {
+  const events = db
+    .prepare<[], MoveEvent>(`
+      SELECT id, event_type, ifnull(actor, 'user') AS actor, occurred_at, data FROM thread_events
+      WHERE action_id IS NULL AND event_type IN ('moved', 'copied')
+      ORDER BY occurred_at, id
+    `)
+    .all()
+  if (events.length === 0) return
+  const openActions = new Map<string, { actionId: string; lastAt: number }>()
+  const actionIds = new Set<string>()
+  const assign = db.prepare('UPDATE thread_events SET action_id = ? WHERE id = ?')
+  db.transaction(() => {
+    for (const { id, event_type, actor, occurred_at, data } of events) {
+      const { to_account, to } = parseRowJsonObject(data)
+      const key = JSON.stringify([event_type, actor, to_account, to])
+      const open = openActions.get(key)
+      const actionId = open && occurred_at - open.lastAt <= ACTION_GAP_MS ? open.actionId : `legacy-${id}`
+      openActions.set(key, { actionId, lastAt: occurred_at })
+      actionIds.add(actionId)
+      assign.run(actionId, id)
+    }
+  })()
+  migrationLog.info(`Grouped ${events.length} move history row(s) into ${actionIds.size} action(s)`)
 }
