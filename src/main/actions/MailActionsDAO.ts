@@ -18,7 +18,7 @@ import {
   markAllAsReadInMailbox,
   markAsUnreadAgain,
 } from './flags/markAllRead.ts'
-import { setMailsAsSeenOrUnseen } from './flags/readState.ts'
+import { writeReadState } from './flags/readState.ts'
 import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
 import { announceExceptSender } from './move/MoveAnnouncement.ts'
 import type { RoleMove } from './move/roleMoves.ts'
@@ -108,13 +108,8 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
   'set-mails-as-seen-or-unseen': async (_event, state, uids, accountIds, paths, pids) => {
     const mails = admitNamed('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)
     if (!mails) return false
-    const items = mails.items.map(item => ({
-      pid: item.mailPid,
-      uid: item.mailUid,
-      mailAccountId: item.mail_account_id,
-      mailboxPath: item.current_mailbox_path,
-    }))
-    return (await setMailsAsSeenOrUnseen(state, items)) && mails.refusedPids.length === 0
+    const kept = mails.items.map(item => item.mailPid)
+    return (await writeReadState(kept, state === 'seen')) && mails.refusedPids.length === 0
   },
   'mark-all-as-read-in-mailbox': (_event, accountId, path) => markAllAsReadInMailbox(accountId, path),
   'mark-all-as-read-in-all-inboxes': () => markAllAsReadInAllInboxes(),

@@ -5,8 +5,9 @@ import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
 
 // Tags, the note, the pin and hidden tags hang off account and mail identity, so a move into another account must take
-// them along, and so must the removal of an account whose mails another one has. The order is always carry, then release,
-// and the release only once the move is final. What moves use never throws, or aborts the caller's transaction.
+// them along, and so must the removal of an account whose mails another one has. They are carried in the transaction that
+// moves the row, or before the mail is deleted at its source: what cannot be carried keeps the mail where it is. The account
+// that it has left lets go of them once the move is final.
 
 type Identities = Iterable<string | null | undefined>
 
@@ -67,9 +68,8 @@ const RELEASE = TABLES.map(
 
 /** Null when the row is gone or its Message-ID is made up. */
 export function identityOfPid(db: Connection, pid: number): string | null {
-  const read = () =>
-    prepared<{ id: string | null }>(db, 'SELECT message_id AS id FROM mails WHERE pid = ?').get(pid)
-  return identityOfMessageId(guarded(`[identity-carry] could not read the identity of pid ${pid}`, read)?.id)
+  const row = prepared<{ id: string | null }>(db, 'SELECT message_id AS id FROM mails WHERE pid = ?').get(pid)
+  return identityOfMessageId(row?.id)
 }
 
 export function identityOfMessageId(messageId: unknown): string | null {
@@ -77,50 +77,34 @@ export function identityOfMessageId(messageId: unknown): string | null {
   return identity.includes('@') ? identity : null
 }
 
-/** Adds to what the other account has; safe to repeat. When it fails the identities join `uncarried`. */
+/** Adds to what the other account has; safe to repeat. */
 export function carryIdentityMetadata(
   db: Connection,
   from: number,
   to: number,
   identities: Identities,
-  uncarried?: Set<string>,
-): boolean {
-  const usable = usableIdentities(identities)
-  if (!areTwoAccounts(from, to)) return true
-  const failure = `[identity-carry] could not carry tags and notes from account ${from} to ${to}:`
-  const statements = [...COPY, SEND_FOLLOW_UPS_AFTER]
-  if (runAll(db, statements, { from, to, newIdentity: null }, usable, failure)) return true
-  for (const identity of usable) uncarried?.add(identity)
-  return false
+): void {
+  runAll(db, [...COPY, SEND_FOLLOW_UPS_AFTER], { from, to, newIdentity: null }, identities)
 }
 
-/** Makes `to` hold exactly what `from` holds: a plain carry back would keep what the user took off meanwhile. */
+/** Makes `to`, another account, hold exactly what `from` holds: a plain carry back would keep what the user took off meanwhile. */
 export function replaceIdentityMetadata(
   db: Connection,
   from: number,
   to: number,
   identities: Identities,
-): boolean {
-  if (!areTwoAccounts(from, to)) return true
-  const failure = `[identity-carry] could not replace tags and notes of account ${to} with those of ${from}:`
-  return runAll(
-    db,
-    [...CLEAR_FOR_REPLACE, ...COPY],
-    { from, to, newIdentity: null },
-    usableIdentities(identities),
-    failure,
-  )
+): void {
+  runAll(db, [...CLEAR_FOR_REPLACE, ...COPY], { from, to, newIdentity: null }, identities)
 }
 
-/** Before an account is removed. Throws when something would be lost that the user has not been told of. */
+/** Before an account is removed. */
 export function leaveMetadataToOtherAccounts(db: Connection, accountId: number): void {
   const mails = db
     .prepare<object, { identity: string; heir: number | null }>(MAILS_WITH_HEIR)
     .all({ accountId })
   for (const [heir, group] of Map.groupBy(mails, mail => mail.heir)) {
     const identities = group.map(mail => mail.identity)
-    if (heir !== null && !carryIdentityMetadata(db, accountId, heir, identities))
-      throw new Error('The notes of the account could not be handed over')
+    if (heir !== null) carryIdentityMetadata(db, accountId, heir, identities)
   }
   db.prepare(LEAVE_FOLLOW_UPS).run({ accountId })
 }
@@ -136,58 +120,22 @@ export function copyMetadataToIdentity(
   newIdentity: string,
   newAccountId = accountId,
 ): void {
-  const failure = '[identity-carry] could not copy tags and notes to another Message-ID:'
-  const accounts = { from: accountId, to: newAccountId, newIdentity }
-  runAll(db, COPY, accounts, usableIdentities([identity]), failure)
+  runAll(db, COPY, { from: accountId, to: newAccountId, newIdentity }, [identity])
 }
 
-/** Drops what the account holds for those identities that none of its rows carries any more. */
+/** Drops what the account holds for those identities that none of its rows carries any more. Never throws. */
 export function releaseIdentityMetadata(db: Connection, accountId: number, identities: Identities): void {
-  const failure = `[identity-carry] could not release tags and notes of account ${accountId}:`
-  runAll(db, RELEASE, { from: accountId }, usableIdentities(identities), failure)
-}
-
-/** The release once a move is final. What still cannot be carried stays: that note exists nowhere else. */
-export function releaseCarriedIdentityMetadata(
-  db: Connection,
-  from: number,
-  to: number,
-  identities: Identities,
-  uncarried?: ReadonlySet<string>,
-): void {
-  const usable = usableIdentities(identities)
-  const carried = usable.filter(
-    identity => !uncarried?.has(identity) || carryIdentityMetadata(db, from, to, [identity]),
+  guarded(`[identity-carry] could not release tags and notes of account ${accountId}:`, () =>
+    runAll(db, RELEASE, { from: accountId }, identities),
   )
-  if (carried.length < usable.length)
-    console.error(
-      `[identity-carry] tags and notes of a mail moved from account ${from} to ${to} stay in ${from}: they could not be carried`,
-    )
-  releaseIdentityMetadata(db, from, carried)
 }
 
-function runAll(
-  db: Connection,
-  statements: string[],
-  accounts: object,
-  identities: string[],
-  failure: string,
-): boolean {
-  if (identities.length === 0) return true
-  const run = () => {
-    for (const sql of statements)
-      prepared(db, sql).run({ ...accounts, identities: JSON.stringify(identities) })
-    return true
-  }
-  return guarded(failure, () => db.transaction(run)(), false)
-}
-
-function areTwoAccounts(from: number, to: number): boolean {
-  return from > 0 && to > 0 && from !== to
-}
-
-function usableIdentities(identities: Identities): string[] {
-  return [...new Set(identities)].filter((identity): identity is string => identity?.includes('@') === true)
+function runAll(db: Connection, statements: string[], accounts: object, identities: Identities): void {
+  const usable = [...new Set(identities)].filter(identity => identity?.includes('@'))
+  if (usable.length === 0) return
+  db.transaction(() => {
+    for (const sql of statements) prepared(db, sql).run({ ...accounts, identities: JSON.stringify(usable) })
+  })()
 }
 
 /** The tags that the mail has in any of these accounts. Throws when they cannot be read: "none" would take them off the copy. */
@@ -230,17 +178,14 @@ export function dropKeywordsOfUnassignedTags(
   keptTagIds: Iterable<number>,
 ): string[] {
   const kept = new Set(keptTagIds)
-  const filter = () => {
-    const tagsOf = prepared<{ id: number }>(
-      db,
-      `
-      SELECT tags.id FROM tag_keywords JOIN tags ON tags.id = tag_id WHERE kind = 'keyword' AND value = ? COLLATE NOCASE
-    `,
-    )
-    return flags.filter(flag => {
-      const tags = flag.startsWith('\\') ? [] : tagsOf.all(flag)
-      return tags.length === 0 || tags.some(tag => kept.has(tag.id))
-    })
-  }
-  return guarded('[identity-carry] could not read the keywords of the tags:', filter, [...flags])
+  const tagsOf = prepared<{ id: number }>(
+    db,
+    `
+    SELECT tags.id FROM tag_keywords JOIN tags ON tags.id = tag_id WHERE kind = 'keyword' AND value = ? COLLATE NOCASE
+  `,
+  )
+  return flags.filter(flag => {
+    const tags = flag.startsWith('\\') ? [] : tagsOf.all(flag)
+    return tags.length === 0 || tags.some(tag => kept.has(tag.id))
+  })
 }

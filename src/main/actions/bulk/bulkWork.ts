@@ -7,7 +7,7 @@ import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
-import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
+import { writeReadState } from '../flags/readState.ts'
 import { moveMessagesToInboxMailbox } from '../move/inboxMove.ts'
 import {
   moveBlockedContactMessagesToConfiguredFolder,
@@ -94,16 +94,7 @@ export function groupsBy(
 export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGroup[] {
   const { action, target, origin, markAsReadFirst } = work
   if (action === 'seen' || action === 'unseen') {
-    const run: ChunkWork = chunk =>
-      setMailsAsSeenOrUnseen(
-        action,
-        chunk.map(ref => ({
-          pid: ref.pid,
-          uid: ref.uid,
-          mailAccountId: ref.mail_account_id,
-          mailboxPath: ref.mailbox_path,
-        })),
-      )
+    const run: ChunkWork = chunk => writeReadState(pidsOf(chunk), action === 'seen')
     return groupsBy('mailbox_id', refs, { chunkSize: SEEN_CHUNK_SIZE, run })
   }
 

@@ -34,7 +34,7 @@ import {
   identityOfPid,
   tagsOfIdentity,
 } from '#main/queue/IdentityMetadataCarry.ts'
-import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
+import { clientMailId, rowHoldingUid, rowNamed } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
@@ -43,7 +43,7 @@ import type { UnavailableAccount } from '../channels.ts'
 import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
-import { holderIn, insertCopyOfRow, rowNamed, type TargetRow } from './copyRows.ts'
+import { holderIn, insertCopyOfRow, type TargetRow } from './copyRows.ts'
 import { keepFirstCopy } from './firstCopy.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
@@ -206,17 +206,19 @@ function storeCopy(
   readBack?: FetchMessageObject,
 ): number {
   const { uid, uidValidity } = landed
-  const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), landed, 0)
+  const mailboxId = mailboxIdOf(target)
+  const holder = rowHoldingUid(db, target.accountId, mailboxId, landed, 0)
   if (holder) return holder
   const identity = identityOfCopy(mail, message, target, landed)
+  const isNamed = rowNamed(db, target.accountId, mailboxId, identity, 0) !== undefined
   const serverId = resolveServerId(readBack)
   const columns = {
     id: readBack?.id || clientMailId(serverId?.value ?? null, target.path, uidValidity, uid),
     uid,
     uid_validity: uidValidity || null,
-    message_id: rowNamed(target, identity) ? withDupUidSuffix(identity, uid) : identity,
+    message_id: isNamed ? withDupUidSuffix(identity, uid) : identity,
     thread_id: null,
-    mailbox_id: mailboxIdOf(target),
+    mailbox_id: mailboxId,
     mail_account_id: target.accountId,
     server_id: serverId?.value ?? null,
     server_id_kind: serverId?.kind ?? null,

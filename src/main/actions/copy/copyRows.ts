@@ -44,16 +44,6 @@ export function insertCopyOfRow(original: MailPlace, own: CopyColumns, bodyFollo
   return copyPid
 }
 
-/** The row of the folder that is stored under this name. */
-export function rowNamed(folder: Folder, messageId: string): number | undefined {
-  return db
-    .prepare<[string, number, string], number>(
-      'SELECT pid FROM mails WHERE message_id = ? AND mail_account_id = ? AND mailbox_id = ?',
-    )
-    .pluck()
-    .get(messageId, folder.accountId, mailboxIdOf(folder))
-}
-
 const ROWS = `SELECT ${TRAIT_COLUMNS}, m.pid, m.body_search_text AS text FROM mails AS m`
 const ROWS_NAMED = `${ROWS}
   WHERE @id <> '' AND m.mail_account_id = @accountId AND m.mail_identity BETWEEN @id AND @id || '__namesake~'

@@ -9,7 +9,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -41,14 +40,6 @@ import { changeRowFlags } from './rowFlags.ts'
 // The read state goes into the rows first and to the server afterwards. A folder that takes none of it has the rows
 // taken back.
 
-interface ReadStateItem {
-  uid: number | null
-  mailAccountId: number
-  mailboxPath: string
-  /** Without it, every row of the folder that carries the uid. */
-  pid?: number
-}
-
 /** A folder that does not keep \Seen, or that was renumbered. */
 export interface RefusedFolder {
   mails: MailPlace[]
@@ -72,31 +63,9 @@ interface WrittenRows {
   settle: EndWork
 }
 
-const LABEL = 'setMailsAsSeenOrUnseen'
+const LABEL = 'writeReadState'
 /** Each makes an action of the queue, and holds the windows for a moment. */
 const DELIVERED_AT_ONCE = 500
-
-export async function setMailsAsSeenOrUnseen(
-  state: 'seen' | 'unseen',
-  items: readonly ReadStateItem[],
-): Promise<boolean> {
-  const mode = String(state).trim().toLowerCase()
-  if (mode !== 'seen' && mode !== 'unseen') {
-    console.error(`${LABEL}: unknown seenOrUnseen flag`)
-    return false
-  }
-  return writeReadState(items.flatMap(pidsOfItem), mode === 'seen')
-}
-
-function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): number[] {
-  if (pid && pid > 0) return [pid]
-  return db
-    .prepare<[string, number | null], number>(
-      'SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ? AND uid > 0',
-    )
-    .pluck()
-    .all(formatMailboxId(mailboxPath, mailAccountId), uid)
-}
 
 /** True also when the change was queued; false when no mail was found or a folder did not take it. */
 export function writeReadState(requested: readonly number[], seen: boolean): Promise<boolean> {

@@ -37,23 +37,6 @@ interface Marked {
   pid: number
 }
 
-/** The uids are those of the folder that the caller has locked and selected: the target of the move. */
-export function applyJunkKeywords(
-  client: ImapFlow,
-  uids: readonly number[],
-  options: VerdictOptions = {},
-): Promise<void> {
-  return giveVerdict(client, 'mark', uids, options)
-}
-
-export function clearJunkKeywords(
-  client: ImapFlow,
-  uids: readonly number[],
-  options: VerdictOptions = {},
-): Promise<void> {
-  return giveVerdict(client, 'clear', uids, options)
-}
-
 /** For mails that have just arrived in the target of a move, when that carries a verdict. Never rejects. */
 export async function pushJunkVerdict(
   moved: readonly MovedMail[],
@@ -87,7 +70,8 @@ export function isJunkMailbox(accountId: number, path: string): boolean {
   return ['junk', 'spam'].includes(folderRoleOf(findById(formatMailboxId(path, accountId))?.special_use))
 }
 
-async function giveVerdict(
+/** The uids are those of the folder that the caller has locked and selected: the target of the move. */
+export async function giveVerdict(
   client: ImapFlow,
   mode: JunkFlagMode,
   uids: readonly number[],

@@ -33,7 +33,7 @@ import {
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
-  releaseCarriedIdentityMetadata,
+  releaseIdentityMetadata,
   tagsOfIdentity,
 } from '#main/queue/IdentityMetadataCarry.ts'
 import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
@@ -71,8 +71,6 @@ interface Crossing {
   arrived: (MovedMail & { carrierPid?: number })[]
   /** Source copies to delete, each with the queued action that does it if the app ends first. */
   ledger: { mail: MailPlace; deletion: WorkInProgress }[]
-  /** Identities whose tags and notes did not reach the target account. */
-  uncarried: Set<string>
   /** Not carried because there was no connection, or it was lost. */
   cutOff: MailPlace[]
 }
@@ -108,7 +106,6 @@ export async function moveAcrossAccounts(
     gmailCopies,
     arrived: [],
     ledger: [],
-    uncarried: new Set(),
     cutOff: [],
   }
   for (const [accountId, group] of Map.groupBy(synced, mail => mail.accountId)) {
@@ -209,7 +206,7 @@ function commitArrival(
     // Without a uid the row cannot follow; the sync of the target brings a new one.
     const dropped = rows.filter(row => row.pid !== carrierPid)
     if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))
-    carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf(rows), crossing.uncarried)
+    carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf(rows))
     return {
       arrival: { ...rows[0]!, carrierPid },
       ledger: rows.map(row => ({
@@ -261,7 +258,6 @@ function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }:
 }
 
 async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise<void> {
-  const { target } = crossing.order
   for (const entries of Map.groupBy(crossing.ledger.splice(0), ({ mail }) => mail.mailboxId).values()) {
     const mails = entries.map(({ mail }) => mail)
     const { accountId, path } = mails[0]!
@@ -274,8 +270,7 @@ async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise
       for (const { deletion } of entries) deletion.end()
       if (!outcome) enqueueSourceDelete({ accountId, path }, mails)
     })()
-    if (outcome === 'expunged')
-      releaseCarriedIdentityMetadata(db, accountId, target.accountId, identitiesOf(mails), crossing.uncarried)
+    if (outcome === 'expunged') releaseIdentityMetadata(db, accountId, identitiesOf(mails))
   }
 }
 

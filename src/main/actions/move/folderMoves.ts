@@ -79,10 +79,9 @@ export async function moveAheadOfServer(
       fromLastQueuedTargets(placed[0], target),
       mail => mail.accountId,
     )) {
-      const isCarried =
-        accountId !== target.accountId &&
-        carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
-      enqueueMove(group, orders.get(accountId) ?? order, { metadataCarried: isCarried, gmailCopies })
+      const metadataCarried = accountId !== target.accountId
+      if (metadataCarried) carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
+      enqueueMove(group, orders.get(accountId) ?? order, { metadataCarried, gmailCopies })
     }
     const dropped = copiesOf(placed[0])
     if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))

@@ -19,7 +19,7 @@ import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
+import { carryIdentityMetadata, releaseIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
@@ -127,9 +127,8 @@ function moveLocalRow(mail: MailPlace, target: Folder, kept: KeptMails): Arrival
   const move = db.transaction(() => {
     const arrival = commitRow(mail, rawSourceForPid(mail.pid), target)
     if (mail.accountId !== target.accountId) {
-      const uncarried = new Set<string>()
-      carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([arrival]), uncarried)
-      releaseCarriedIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([arrival]), uncarried)
+      carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([arrival]))
+      releaseIdentityMetadata(db, mail.accountId, identitiesOf([arrival]))
     }
     return arrival
   })
@@ -149,13 +148,12 @@ async function commitAndDelete(
   kept: KeptMails,
 ): Promise<Arrival[]> {
   const source = captured[0]!
-  const uncarried = new Set<string>()
   // A row that went meanwhile could not name its file, and the server's copy is then the only one.
   const present = new Set(pidsOf(readPlaces(pidsOf(captured))))
   const mails = captured.filter(mail => present.has(mail.pid))
   const commit = () => {
     const arrivals = mails.map(mail => commitRow(mail, mail.stored, target))
-    carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(arrivals), uncarried)
+    carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(arrivals))
     return { arrivals, deletion: new WorkInProgress(() => enqueueSourceDelete(source, mails)) }
   }
   const failure = `${LABEL}: commit of ${mails.length} mail(s) failed, nothing deleted on the server:`
@@ -172,13 +170,7 @@ async function commitAndDelete(
     if (outcome) committed.deletion.end()
     else committed.deletion.leaveToQueue()
     if (outcome === 'expunged')
-      releaseCarriedIdentityMetadata(
-        db,
-        source.accountId,
-        target.accountId,
-        identitiesOf(committed.arrivals),
-        uncarried,
-      )
+      releaseIdentityMetadata(db, source.accountId, identitiesOf(committed.arrivals))
   })
   return committed.arrivals
 }

@@ -1,6 +1,6 @@
 import { liesInTarget, moveItemOf, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { setFlagColor } from '#main/actions/flags/flagColor.ts'
-import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
+import { writeReadState } from '#main/actions/flags/readState.ts'
 import type { MoveOptions } from '#main/actions/move/moveSteps.ts'
 import {
   moveMessagesToArchiveMailbox,
@@ -72,8 +72,8 @@ export function moveToRole(
 
 /** The actions that leave their mails in their folders. */
 const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
-  mark_as_read: (_, refs) => setSeen('seen', refs),
-  mark_as_unread: (_, refs) => setSeen('unseen', refs),
+  mark_as_read: (_, refs) => setSeen(true, refs),
+  mark_as_unread: (_, refs) => setSeen(false, refs),
   set_flag_color: (color, refs) =>
     typeof color === 'string' && color ? setFlag(normalizeFlagColor(color), refs) : NOTHING_FAILED,
   clear_flag_color: (_, refs) => setFlag(null, refs),
@@ -120,18 +120,8 @@ async function onServer(
   return { failedPids: isDone ? [] : pidsOf(refs) }
 }
 
-function setSeen(state: 'seen' | 'unseen', all: readonly ScopeMailRef[]) {
-  return onServer(all, refs =>
-    setMailsAsSeenOrUnseen(
-      state,
-      refs.map(({ uid, pid, ...ref }) => ({
-        uid,
-        pid,
-        mailAccountId: ref.mail_account_id,
-        mailboxPath: ref.mailbox_path,
-      })),
-    ),
-  )
+function setSeen(seen: boolean, all: readonly ScopeMailRef[]) {
+  return onServer(all, refs => writeReadState(pidsOf(refs), seen))
 }
 
 function setFlag(color: FlagColor | null, all: readonly ScopeMailRef[]) {

@@ -11,8 +11,9 @@ import { keptInPlaceByArchive } from '#main/actions/move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { formatMailboxId, type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
@@ -62,7 +63,6 @@ const refsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.ref)
 const firstPidsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.firstPid)
 const among = (mails: readonly Traveller[], pids: readonly number[]) =>
   mails.filter(mail => pids.includes(mail.ref.pid))
-const folderIdOf = ({ path, accountId }: MailboxAddress) => formatMailboxId(path, accountId)
 
 /** Takes mails of one account through all steps. Nothing is rolled back for a mail that fails on the way. */
 export async function runRuleFolderChunk(
@@ -120,7 +120,7 @@ async function copy({ action, accountId, mails, counters }: Step): Promise<Trave
   if (isLocalMailAccount(target.accountId)) {
     const { success, keptPids, skipped } = await copyMailsToLocalFolder(
       mails.map(mail => mail.ref.pid),
-      folderIdOf(target),
+      mailboxIdOf(target),
       false,
       options,
     )
@@ -133,7 +133,7 @@ async function copy({ action, accountId, mails, counters }: Step): Promise<Trave
   for (const mail of mails) {
     if (mail.ref.uid <= 0 || leftAloneFor(counters, [accountId, target.accountId], [mail.firstPid])) continue
     // An earlier run may have copied it. A mail that lies there itself is about to leave.
-    const once = mail.ref.mailbox_id === folderIdOf(target) ? options : { ...options, taken }
+    const once = mail.ref.mailbox_id === mailboxIdOf(target) ? options : { ...options, taken }
     const result = await copyMessageToMailbox(moveItemOf(mail.ref), target.accountId, target.path, once)
     if (result.newMailPid) taken.add(result.newMailPid)
     if (result.unavailable) noteUnavailable(counters, result.unavailable, [mail.firstPid])
@@ -190,9 +190,9 @@ function readBack(sent: readonly Traveller[], target: MailboxAddress | null): vo
     // A target that already held the mail keeps its own row, and the moved one is deleted.
     const now =
       rows.get(mail.ref.pid) ??
-      (target && readScopeRefInMailbox(db, mail.ref.message_id, target.accountId, folderIdOf(target)))
+      (target && readScopeRefInMailbox(db, mail.ref.message_id, target.accountId, mailboxIdOf(target)))
     if (!now || queued.has(now.pid)) continue
-    if (target ? now.mailbox_id !== folderIdOf(target) : now.mailbox_id === mail.ref.mailbox_id) continue
+    if (target ? now.mailbox_id !== mailboxIdOf(target) : now.mailbox_id === mail.ref.mailbox_id) continue
     mail.ref = now
     mail.isOut = false
   }

@@ -1,5 +1,5 @@
 import { setFlagColor } from '#main/actions/flags/flagColor.ts'
-import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
+import { writeReadState } from '#main/actions/flags/readState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -45,7 +45,7 @@ export async function applyFlagColorForSelection(
 
 export async function applySeenState(state: 'seen' | 'unseen', selection: SelectionItem[]): Promise<void> {
   const kept = inOwnFolders('applySeenState', selection)
-  if (kept.length > 0) await setMailsAsSeenOrUnseen(state, kept)
+  if (kept.length > 0) await writeReadState(pidsOf(kept), state === 'seen')
 }
 
 /** `conversationPids` stand for their whole conversations, in every folder of the account. */

@@ -4,6 +4,7 @@ import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { isFallbackMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { mailboxSwitchedAt } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { payloadNamesUids } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { isOneOf, QUEUED_MOVE_TYPES, type QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
@@ -28,7 +29,7 @@ import {
 import { dropMovedGhostRows, rowNamed } from '../MovedRowPlacement.ts'
 import { keepApartInAccount } from '../namesApart.ts'
 import { releaseUid } from '../run/placeReplayedRows.ts'
-import { mailboxIdOf, type RowChanges } from './rowChanges.ts'
+import type { RowChanges } from './rowChanges.ts'
 
 // A queued move has put its rows into the target, under their uids in the source. When it ends without reaching the
 // server they are stranded: the target may give those numbers to other mails, and nothing protects them any more.
@@ -157,8 +158,9 @@ function rollBackRow(stranded: Stranded, isStillMoving: boolean, changes: RowCha
     return
   }
 
+  const changesAccount = at.accountId !== source.accountId
   const carryBack = wasCarried ? replaceIdentityMetadata : carryIdentityMetadata
-  const mayRelease = move.mode === 'drop' || carryBack(db, at.accountId, source.accountId, identities)
+  if (changesAccount && move.mode !== 'drop') carryBack(db, at.accountId, source.accountId, identities)
   if (move.mode === 'drop' || !restoreRow(stranded, isStillMoving, changes)) {
     const ghost = { pid: row.pid, mailboxId: row.mailbox_id, uid: row.uid }
     // A draft with a newer text than the server's stays, and goes up from here.
@@ -169,7 +171,7 @@ function rollBackRow(stranded: Stranded, isStillMoving: boolean, changes: RowCha
       changes.deleted.push({ pid: row.pid, from: at })
     }
   }
-  if (mayRelease && at.accountId !== source.accountId) releaseIdentityMetadata(db, at.accountId, identities)
+  if (changesAccount) releaseIdentityMetadata(db, at.accountId, identities)
 }
 
 /** False when the source folder is gone, or has a row for this very mail already. */

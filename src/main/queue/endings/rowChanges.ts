@@ -1,7 +1,8 @@
 import { guarded } from '#main/foundation/failures.ts'
-import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { announceMailMoves, emitMailDeleted } from '#main/search/lists/MailBroadcastDAO.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
@@ -18,10 +19,6 @@ export interface RowChanges {
 
 export function noRowChanges(): RowChanges {
   return { moved: [], deleted: [], kept: [], isSnoozeChanged: false }
-}
-
-export function mailboxIdOf({ path, accountId }: MailboxAddress): string {
-  return formatMailboxId(path, accountId)
 }
 
 /** Never rejects. */

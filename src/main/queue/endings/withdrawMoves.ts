@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { QUEUED_MOVE_TYPES, sqlListOf } from '#main/localCopy/queue/actionTypes.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
@@ -12,7 +12,6 @@ import { processQueue } from '../run/processQueue.ts'
 import { takeOut } from './endAction.ts'
 import { targetOfMove } from './moveRollback.ts'
 import { takeBackOnServer } from './retryAndDiscard.ts'
-import { mailboxIdOf } from './rowChanges.ts'
 
 const LONGEST_TRY_MS = 60_000
 const LOOK_AGAIN_MS = 200

@@ -20,7 +20,7 @@ import {
   dropKeywordsOfUnassignedTags,
   identityOfMessageId,
   identityOfPid,
-  releaseCarriedIdentityMetadata,
+  releaseIdentityMetadata,
   tagsOfIdentity,
 } from '../IdentityMetadataCarry.ts'
 import { markAsRead } from '../moveSelected.ts'
@@ -130,8 +130,7 @@ async function finishArrived(
   const targetId = formatMailboxId(target.path, target.accountId)
   for (const mail of mails) keepApartInAccount(db, mail.mailPid, target.accountId, targetId)
   const identities = mails.map(mail => identityOf(target, mail))
-  const uncarried = new Set<string>()
-  if (!isCarried(target)) carryIdentityMetadata(db, accountId, target.accountId, identities, uncarried)
+  if (!isCarried(target)) carryIdentityMetadata(db, accountId, target.accountId, identities)
   dropDeletedMarkFromRows(
     db,
     mails.map(mail => mail.mailPid),
@@ -148,8 +147,7 @@ async function finishArrived(
   for (const [mail, landed] of arrived) step.done.set(mail, landed)
   for (const id of there.notesOfLanded) clearPendingAppend(db, id)
   for (const identity of identities) clearPendingAppendsOfMessage(db, target.accountId, target.path, identity)
-  if (outcome === 'expunged')
-    releaseCarriedIdentityMetadata(db, accountId, target.accountId, identities, uncarried)
+  if (outcome === 'expunged') releaseIdentityMetadata(db, accountId, identities)
   else
     console.warn(
       `[OfflineQueue] cross-account move: ${mails.length} source copies stay in ${accountId}/${maskName(mailboxPath)} (${outcome})`,

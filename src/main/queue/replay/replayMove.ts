@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { applyJunkKeywords, clearJunkKeywords, resolveJunkFlagMode } from '#main/actions/junk/JunkFlagOps.ts'
+import { giveVerdict, resolveJunkFlagMode } from '#main/actions/junk/JunkFlagOps.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { IMAP_UID_CHUNK_SIZE, targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -106,8 +106,7 @@ async function storeJunkVerdict(
     pids: moved.map(mail => mail.mailPid),
     undo: isUndoMove(historyFromPayload(action.payload)),
   }
-  const store = mode === 'mark' ? applyJunkKeywords : clearJunkKeywords
   await guarded('[OfflineQueue] could not store the spam keywords of moved mails:', () =>
-    withReplayUids(client, path, 'move:junk-flags', moved, uids => store(client, uids, options)),
+    withReplayUids(client, path, 'move:junk-flags', moved, uids => giveVerdict(client, mode, uids, options)),
   )
 }
