@@ -1,13 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
-import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { fetchMails } from '#main/connections/fetchMails.ts'
+import { imapConnectionGoneError } from '#main/connections/imapErrors.ts'
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
-import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
 
 const BLOCK_SIZE = 50
@@ -79,7 +77,16 @@ class FolderReading {
 
   async goOn(client: ImapFlow): Promise<void> {
     const uids = await this.#list(client)
-    while (uids.size > 0) await this.#readBlock(client, uids.values().take(BLOCK_SIZE).toArray())
+    while (uids.size > 0) {
+      const block = uids.values().take(BLOCK_SIZE).toArray()
+      const missing = await fetchMails(client, block, FETCH_QUERY, mail =>
+        this.#handOver(mail.uid, mail.source ? mail : null),
+      )
+      for (const { uid, isGone } of missing) {
+        if (isGone) uids.delete(uid)
+        else await this.#handOver(uid, null)
+      }
+    }
   }
 
   async #list(client: ImapFlow): Promise<Set<number>> {
@@ -93,37 +100,6 @@ class FolderReading {
     this.#inFolder = found.length
     this.#uids = new Set(found.sort((a, b) => a - b))
     return this.#uids
-  }
-
-  async #readBlock(client: ImapFlow, block: readonly number[]): Promise<void> {
-    const isMissing = (uid: number) => this.#uids!.has(uid)
-    const refusal = await this.#fetch(client, block)
-    // One damaged mail can make the server refuse others with it.
-    let refused = 0
-    for (const uid of refusal ? block.filter(isMissing) : []) if (await this.#fetch(client, [uid])) refused++
-    if (refused > 1 && refused === block.length) throw refusal
-
-    const missing = block.filter(isMissing)
-    const gone = await uidsGone(client, missing)
-    if (missing.length > 0 && isImapConnectionGone(client)) throw imapConnectionGoneError()
-    for (const uid of missing) {
-      if (gone.has(uid)) this.#uids!.delete(uid)
-      else await this.#handOver(uid, null)
-    }
-  }
-
-  /** Returns what the server says when it refuses some of the mails. */
-  async #fetch(client: ImapFlow, uids: readonly number[]): Promise<unknown> {
-    try {
-      for await (const message of client.fetch(buildSequenceString(uids), FETCH_QUERY, { uid: true })) {
-        // A change of flags by another program comes as an answer too, with nothing but the flags.
-        if (message.source && this.#uids!.has(message.uid)) await this.#handOver(message.uid, message)
-      }
-    } catch (error) {
-      const isRefusal = ['NO', 'BAD'].includes(textOf(fieldsOf(error).responseStatus))
-      if (this.#isTaking || !isRefusal || isNetworkError(error)) throw error
-      return error
-    }
   }
 
   async #handOver(uid: number, message: FetchMessageObject | null): Promise<void> {

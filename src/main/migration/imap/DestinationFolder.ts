@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import {
+  imapConnectionGoneError,
   isImapConnectionClosed,
   isImapConnectionGone,
   isMailboxAlreadyExistsError,
@@ -21,7 +22,7 @@ import {
 } from '#main/queue/AppendLanding.ts'
 import { accountForServer } from '../importers/ImportedRuleFolderTargets.ts'
 import type { Unconfirmed } from './deltaState.ts'
-import { connectionDropped, describeMigrationError } from './endpoints.ts'
+import { describeMigrationError } from './endpoints.ts'
 import type { ImapMigrationErrorEntry } from './imapModel.ts'
 import { isRetryableError, MigrationEnd, type MigrationSession } from './MigrationSession.ts'
 
@@ -83,7 +84,7 @@ export class DestinationFolder {
       const query = { envelope: true, size: true, internalDate: true, flags: true }
       for await (const mail of client.fetch('1:*', query))
         if (mail.envelope && !flagsHaveDeletedMark(mail.flags)) keys.push(migratedKeyOf(mail))
-      if (isImapConnectionGone(client)) throw connectionDropped()
+      if (isImapConnectionGone(client)) throw imapConnectionGoneError()
       return keys
     })
   }
@@ -150,7 +151,7 @@ export class DestinationFolder {
       await client.mailboxCreate(this.#path).catch(refusal => {
         if (!isMailboxAlreadyExistsError(refusal)) throw refusal
       })
-      if (isImapConnectionClosed(client)) throw connectionDropped()
+      if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
       return open()
     })
     this.#path = opened.path
@@ -160,7 +161,7 @@ export class DestinationFolder {
     if (client.mailbox && client.mailbox.exists === 0) return
     const query = { envelope: true, size: true, flags: true }
     const mails = await client.fetchAll(`${uidNext}:*`, query, { uid: true })
-    if (isImapConnectionGone(client)) throw connectionDropped()
+    if (isImapConnectionGone(client)) throw imapConnectionGoneError()
     // A range up to "*" names the last mail also when that lies below it.
     this.#unrecorded = Map.groupBy(
       mails.filter(({ uid, envelope, flags }) => envelope && uid >= uidNext && !flagsHaveDeletedMark(flags)),
@@ -219,7 +220,7 @@ export class DestinationFolder {
         floor,
       })
     } catch (error) {
-      if (isImapConnectionClosed(client)) throw connectionDropped()
+      if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
       if (isRetryableError(error)) throw error
       return { state: 'unknown' }
     }

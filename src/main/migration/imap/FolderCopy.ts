@@ -1,9 +1,6 @@
-import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
-import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import type { FetchMessageObject } from 'imapflow'
+import { fetchMails } from '#main/connections/fetchMails.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { flagsHaveDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
@@ -15,7 +12,7 @@ import {
   isKnown,
   type Unconfirmed,
 } from './deltaState.ts'
-import { connectionDropped, describeMigrationError } from './endpoints.ts'
+import { describeMigrationError } from './endpoints.ts'
 import type { FailedMail, ImapMigrationFolderResult, MigrationFolderMapping } from './imapModel.ts'
 import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
 import { SourceFolder } from './SourceFolder.ts'
@@ -195,39 +192,16 @@ export class FolderCopy {
   async #copyBlock(): Promise<void> {
     const size = Math.max(1, this.#session.config.batchSize || DEFAULT_BATCH_SIZE)
     const block = this.#uids.slice(this.#next, this.#next + size).filter(uid => !this.#handledAhead.has(uid))
-    const awaited = new Set(block)
-    const client = await this.#source.open()
-    const refusal = await this.#copyAwaited(client, block, awaited)
-    // One damaged mail can make the server refuse others with it.
-    const refusals = new Map<number, unknown>()
-    for (const uid of refusal ? [...awaited] : [])
-      refusals.set(uid, await this.#copyAwaited(client, [uid], awaited))
-    if (block.length > 1 && block.every(uid => refusals.get(uid))) throw refusal
-
-    const gone = await uidsGone(client, [...awaited])
+    const missing = await fetchMails(await this.#source.open(), block, FETCH_QUERY, async mail => {
+      this.#session.throwIfCancelled()
+      await this.#copyMail(mail)
+      this.#markHandled(mail.uid)
+    })
     this.#session.throwIfCancelled()
-    if (awaited.size > 0 && isImapConnectionGone(client)) throw connectionDropped()
-    for (const uid of awaited) {
-      if (gone.has(uid)) this.#leaveOut(uid)
-      else this.#failUnsent(uid, refusals.get(uid))
+    for (const { uid, isGone, refusal } of missing) {
+      if (isGone) this.#leaveOut(uid)
+      else this.#failUnsent(uid, refusal)
       this.#markHandled(uid)
-    }
-  }
-
-  /** Takes the mails that the server hands over off `awaited`. Returns what it says when it refuses some. */
-  async #copyAwaited(client: ImapFlow, uids: number[], awaited: Set<number>): Promise<unknown> {
-    try {
-      for await (const mail of client.fetch(buildSequenceString(uids), FETCH_QUERY, { uid: true })) {
-        this.#session.throwIfCancelled()
-        // A change of flags by another program comes as an answer too, with nothing but the flags.
-        if (!(mail.source || mail.envelope) || !awaited.delete(mail.uid)) continue
-        await this.#copyMail(mail)
-        this.#markHandled(mail.uid)
-      }
-    } catch (error) {
-      const isRefusal = ['NO', 'BAD'].includes(textOf(fieldsOf(error).responseStatus))
-      if (!isRefusal || isRetryableError(error)) throw error
-      return error
     }
   }
 
@@ -253,7 +227,7 @@ export class FolderCopy {
     if (retried?.messageId && retried.messageId !== messageId) return this.#miss(retried, 'folderRebuilt')
 
     // A mail that failed is known to be missing there, whatever other mail has arrived under its Message-ID.
-    const isCopied = !this.#again.has(uid) && this.#wasCopiedBefore(mail)
+    const isCopied = !this.#again.has(uid) && this.#copiedBefore.has(migratedKeyOf(mail))
     if (isCopied || flagsHaveDeletedMark(mail.flags)) {
       if (!isCopied) this.result.deletedSkipped = (this.result.deletedSkipped ?? 0) + 1
       this.result.skipped++
@@ -267,13 +241,6 @@ export class FolderCopy {
     if (outcome === 'appended') progress.bytesTransferred += mail.source?.length ?? 0
     this.#copiedMessageIds.push(migratedKeyOf(mail))
     this.#forgetFailure(uid)
-  }
-
-  #wasCopiedBefore(mail: FetchMessageObject): boolean {
-    if (this.#copiedBefore.has(migratedKeyOf(mail))) return true
-    // Earlier versions noted the Message-ID alone. In a folder with its old numbers, the cursor knows better.
-    const isRenumbered = this.#before.lastUidValidity !== this.#source.uidValidity
-    return isRenumbered && this.#copiedBefore.has(mail.envelope?.messageId ?? '')
   }
 
   #markHandled(uid: number): void {

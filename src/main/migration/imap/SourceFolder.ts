@@ -1,8 +1,7 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
-import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { connectionDropped } from './endpoints.ts'
 import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
 
 /** A folder that is being copied. It is only ever opened for reading. */
@@ -48,7 +47,7 @@ export class SourceFolder {
       try {
         const found = await client.search(query, { uid: true })
         if (Array.isArray(found)) return found.sort((a, b) => a - b)
-        if (isImapConnectionGone(client)) throw connectionDropped()
+        if (isImapConnectionGone(client)) throw imapConnectionGoneError()
         return null
       } catch (error) {
         if (!isRetryableError(error)) throw error

@@ -1,6 +1,5 @@
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { Debt } from '#main/owed/debts.ts'
-import type { MigrationEndpoint } from './imapModel.ts'
 import type { MigrationSession } from './MigrationSession.ts'
 
 let active: MigrationSession | null = null
@@ -15,27 +14,25 @@ export function setActiveMigration(session: MigrationSession | null): void {
 
 /** The accounts and folders of the running copy from server to server. */
 export function migrationDebts(): Debt[] {
-  if (!active) return []
-  const { source, destination, folderMappings } = active.config
-  const idsOn = ({ mode, accountId }: MigrationEndpoint, paths: string[]) =>
-    mode === 'existing' && accountId
-      ? { accountIds: [accountId], mailboxIds: paths.map(path => formatMailboxId(path, accountId)) }
-      : { accountIds: [], mailboxIds: [] }
+  const { config } = active ?? {}
+  if (!config) return []
   const sides = [
-    idsOn(
-      source,
-      folderMappings.map(({ sourcePath }) => sourcePath),
-    ),
-    idsOn(
-      destination,
-      folderMappings.map(({ destinationPath }) => destinationPath),
-    ),
-  ]
+    { ...config.source, path: 'sourcePath' },
+    { ...config.destination, path: 'destinationPath' },
+  ] as const
+  const owed = sides.flatMap(({ mode, accountId, path }) =>
+    mode === 'existing' && accountId
+      ? {
+          accountId,
+          mailboxIds: config.folderMappings.map(mapping => formatMailboxId(mapping[path], accountId)),
+        }
+      : [],
+  )
   return [
     {
       pids: [],
-      mailboxIds: sides.flatMap(side => side.mailboxIds),
-      accountIds: sides.flatMap(side => side.accountIds),
+      mailboxIds: owed.flatMap(({ mailboxIds }) => mailboxIds),
+      accountIds: owed.map(({ accountId }) => accountId),
     },
   ]
 }

@@ -28,7 +28,7 @@ export interface DeltaFolderState {
   /** Every mail up to this UID was copied, skipped or listed as failed. */
   lastMigratedUid: number
   migratedMessageIds: string[]
-  destinationPath?: string
+  destinationPath: string
   /** Mails whose APPEND broke off, so that the destination may hold them. */
   unconfirmedMessageIds?: string[]
   unconfirmedFloors?: Record<string, AppendFloor>
@@ -143,12 +143,10 @@ export function countMailsNotCopied(accountId: number): number {
 const deltaKeyOf = ({ sourcePath, destinationPath }: Paths) =>
   sourcePath === destinationPath ? sourcePath : `${sourcePath}\n${destinationPath}`
 
-/** An old entry that names no destination counts for whichever the folder is copied into. */
 export function folderStateOf({ folders }: DeltaState, paths: Paths): DeltaFolderState {
-  const unnamed = folders[paths.sourcePath]
-  const seed = unnamed?.destinationPath === undefined ? unnamed : undefined
-  const { lastUidValidity = 0, lastMigratedUid = 0, migratedMessageIds = [] } = seed ?? {}
-  return folders[deltaKeyOf(paths)] ?? { lastUidValidity, lastMigratedUid, migratedMessageIds }
+  const { destinationPath } = paths
+  const unknown = { lastUidValidity: 0, lastMigratedUid: 0, migratedMessageIds: [], destinationPath }
+  return folders[deltaKeyOf(paths)] ?? unknown
 }
 
 /** The cursor never moves back under one UIDVALIDITY; the Message-IDs outlast a new one. */
@@ -167,7 +165,7 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
     migratedMessageIds: [...new Set([...before.migratedMessageIds, ...run.copiedMessageIds])].slice(
       -MAX_MESSAGE_IDS,
     ),
-    destinationPath: paths.destinationPath,
+    destinationPath: before.destinationPath,
     ...(unconfirmed.length > 0 && { unconfirmedMessageIds: unconfirmed.map(([key]) => key) }),
     ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
     ...(failedMails.length > 0 && { failedMails }),
@@ -182,11 +180,10 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
  */
 export function planRun(state: DeltaState, { deltaMode, folderMappings }: ImapMigrationConfig): void {
   for (const mapping of folderMappings) {
-    const { destinationPath, sourceMessageCount: notReached } = mapping
     const known = folderStateOf(state, mapping)
     if (deltaMode && (isKnown(known) || mapping.retryMails)) continue
     const before = deltaMode ? known : { ...known, lastMigratedUid: 0, migratedMessageIds: [] }
-    state.folders[deltaKeyOf(mapping)] = { ...before, destinationPath, notReached }
+    state.folders[deltaKeyOf(mapping)] = { ...before, notReached: mapping.sourceMessageCount }
   }
 }
 
@@ -195,9 +192,10 @@ export const isKnown = ({ lastUidValidity }: DeltaFolderState) => lastUidValidit
 
 /** Where earlier runs took the folders of the source. Into another folder, all their mails would be copied again. */
 export function earlierTargets({ folders }: DeltaState): [sourcePath: string, destinationPath: string][] {
-  return Object.entries(folders).flatMap(([key, { destinationPath }]) =>
-    destinationPath ? [[key.split('\n', 1)[0]!, destinationPath]] : [],
-  )
+  return Object.entries(folders).map(([key, { destinationPath }]) => [
+    key.split('\n', 1)[0]!,
+    destinationPath,
+  ])
 }
 
 export const failedMailKey = ({ uid, uidValidity = 0 }: FailedMail) => `${uidValidity}:${uid}`

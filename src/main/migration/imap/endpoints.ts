@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import {
   describeImapError,
+  imapConnectionGoneError,
   isCredentialRejection,
   isImapConnectionClosed,
 } from '#main/connections/imapErrors.ts'
@@ -11,7 +12,7 @@ import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
 import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { codeOf, guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import {
   type MailAccountCredentials,
@@ -28,16 +29,14 @@ import type { ListedFolders, MigrationEndpoint, ServerRefusal } from './imapMode
 const MIGRATION_SOCKET_TIMEOUT_MS = 300_000
 const MIGRATION_CONNECTION_TIMEOUT_MS = 30_000
 
-/** For a connection that is found gone; the code makes it a network error. */
-export const connectionDropped = () =>
-  Object.assign(new Error(t('imapMigration.errors.connectionDropped')), { code: 'NoConnection' })
-
 /** Counts as a refused sign-in, so that nobody dials again. */
 const reauthRequiredError = () =>
   Object.assign(new Error(t('imapMigration.errors.reauthRequired')), { authenticationFailed: true })
 
 export const describeMigrationError = (error: unknown) =>
-  describeImapError(error, t('imapMigration.errors.unknownError'))
+  codeOf(error) === 'NoConnection'
+    ? t('imapMigration.errors.connectionDropped')
+    : describeImapError(error, t('imapMigration.errors.unknownError'))
 
 /** User and host: the two sides often have one of them in common. */
 export function describeMigrationEndpoint({ mode, accountId, username, host }: MigrationEndpoint): string {
@@ -102,7 +101,7 @@ export async function connectMigrationClient(endpoint: MigrationEndpoint): Promi
   logClientErrors(client, `ImapMigration ${host}`)
   try {
     await client.connect()
-    if (isImapConnectionClosed(client)) throw connectionDropped()
+    if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
     return client
   } catch (error) {
     closeQuietly(client)
