@@ -33,13 +33,7 @@ export const app: App = {
 
   startBrowser(firstWindow = {}) {
     describeFirstWindow(firstWindow)
-    startFirstWindow().then(
-      () => {
-        ready.resolve()
-        appEvents.emit('ready')
-      },
-      error => leaveWithoutWindows((error as Error).message),
-    )
+    startFirstWindow().then(ready.resolve, error => leaveWithoutWindows((error as Error).message))
   },
   whenReady: () => ready.promise,
   quit: () => quit(),

@@ -18,8 +18,8 @@ interface Role {
   run(window: AppWindow): void
 }
 
-/** What a role does, in the window where the menu was opened. Items of other roles are left out. */
-const ROLES: Partial<Record<MenuRole, Role>> = {
+/** What a role does, in the window where the menu was opened. */
+const ROLES: Record<MenuRole, Role> = {
   undo: editing('Undo', 'CmdOrCtrl+Z', 'undo'),
   redo: editing('Redo', isMac ? 'Cmd+Shift+Z' : 'Ctrl+Y', 'redo'),
   cut: editing('Cut', 'CmdOrCtrl+X', 'cut'),
@@ -104,15 +104,15 @@ async function show(window: AppWindow, items: MenuItem[], place: MenuPlace): Pro
 
 function run(item: MenuItem, window: AppWindow): void {
   if (item.click) item.click(window)
-  else if (item.role) ROLES[item.role]?.run(window)
+  else if (item.role) ROLES[item.role].run(window)
 }
 
-/** Leaves out what is invisible or can't be done here, and separators with nothing to separate. */
+/** Leaves out what is invisible, and separators with nothing to separate. */
 function describe(items: MenuItem[], shown: MenuItem[]): MenuEntry[] {
   const entries: MenuEntry[] = []
   for (const item of items) {
     const role = item.role && ROLES[item.role]
-    if (item.visible === false || (item.role && !role && !item.click)) continue
+    if (item.visible === false) continue
     const type = item.type ?? (item.submenu ? 'submenu' : 'normal')
     if (type === 'separator' && (entries.length === 0 || entries.at(-1)?.type === 'separator')) continue
     entries.push({

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { eventually } from '#test/pages/hands.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { opener } from './opener.ts'
@@ -26,13 +27,21 @@ test('addresses and files go to the programs of the user', async t => {
     '[Default Applications]\nx-scheme-handler/https=program.desktop\ntext/plain=program.desktop\n',
   )
 
+  // On a busy machine, a program starts after it counts as opened.
+  const hasOpened = (target: string) =>
+    eventually(
+      () => existsSync(opened) && decodeURI(readFileSync(opened, 'utf8')).endsWith(target),
+      `${target} in the program`,
+    )
   await opener.openExternal('https://example.test/a?b=$(touch x)&c=%20"')
+  await hasOpened('https://example.test/a?b=$(touch x)&c= "')
   assert.equal(readFileSync(opened, 'utf8'), 'https://example.test/a?b=$(touch%20x)&c=%20%22')
   const file = join(bus.folder, 'a text.txt')
   writeFileSync(file, 'text')
   assert.equal(await opener.openPath(file), '')
-  assert.match(decodeURIComponent(readFileSync(opened, 'utf8')), /a text\.txt$/)
-  assert.equal(await opener.openPath(join(bus.folder, 'missing')), 'The file does not exist')
+  await hasOpened('/a text.txt')
+  const missing = () => opener.openPath(join(bus.folder, 'missing'))
+  await eventually(async () => (await missing()) === 'The file does not exist', 'the reason')
   await assert.rejects(opener.openExternal('no address'))
   assert.equal(existsSync('x'), false)
 })

@@ -29,7 +29,6 @@ export interface Preventable {
 export type PathName = 'userData' | 'temp' | 'home' | 'downloads' | 'desktop' | 'documents' | 'pictures'
 
 export type AppEvents = {
-  ready: []
   'before-quit': [event: Preventable]
   'window-all-closed': []
   'second-instance': [argv: string[], workingDirectory: string]
@@ -144,9 +143,7 @@ export interface WindowOptions {
 export type WindowEvents = {
   'ready-to-show': []
   show: []
-  hide: []
   focus: []
-  blur: []
   resize: []
   move: []
   minimize: []
@@ -193,7 +190,6 @@ export interface AppWindow extends Events<WindowEvents> {
   setBounds(bounds: Partial<Rectangle>): void
   setTitle(title: string): void
   setBackgroundColor(color: string): void
-  setClosable(closable: boolean): void
   /** Marks the title in the taskbar until it is called with false or the window gets the focus. */
   flashFrame(flash: boolean): void
 }
@@ -387,13 +383,6 @@ export type MenuRole =
   | 'close'
   | 'front'
   | 'quit'
-  | 'about'
-  | 'hide'
-  | 'hideOthers'
-  | 'unhide'
-  | 'services'
-  | 'startSpeaking'
-  | 'stopSpeaking'
 
 /** A line drawing of 24 by 24 units. */
 export interface MenuIcon {

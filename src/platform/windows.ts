@@ -29,7 +29,6 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly #place: WindowPlace
   #isShown: boolean
   #isFocused = false
-  #isClosable: boolean
   #isDestroyed = false
   #hasPainted = false
   #title: string
@@ -46,10 +45,13 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
       if (event === 'restore') this.#noteShown()
     })
     this.#isShown = options.show !== false
-    this.#isClosable = options.closable !== false
     this.#title = options.title ?? ''
     this.#backgroundColor = options.backgroundColor
     this.page = new ShellPage(this, options.page ?? {})
+  }
+
+  get #isClosable(): boolean {
+    return this.#options.closable !== false
   }
 
   get modal(): boolean {
@@ -169,7 +171,6 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#isShown = false
     this.minimize()
     this.#blockParent()
-    this.emit('hide')
   }
 
   focus(): void {
@@ -262,11 +263,6 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#target?.setBackgroundColor(color)
   }
 
-  setClosable(closable: boolean): void {
-    this.#isClosable = closable
-    this.#updateHold()
-  }
-
   flashFrame(flash: boolean): void {
     if (flash && this.#isFocused) return
     this.page.markTitle(flash)
@@ -318,12 +314,11 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #noteFocus(focused: boolean): void {
     if (focused === this.#isFocused) return
     this.#isFocused = focused
-    if (focused) {
-      this.flashFrame(false)
-      modalChildOf(this)?.focus()
-      if (this.#target) readDisplays(this.#target).catch(() => {})
-    }
-    this.emit(focused ? 'focus' : 'blur')
+    if (!focused) return
+    this.flashFrame(false)
+    modalChildOf(this)?.focus()
+    if (this.#target) readDisplays(this.#target).catch(() => {})
+    this.emit('focus')
   }
 
   // ── Closing ──

@@ -21,7 +21,7 @@ interface Server {
   windows(): Promise<number[]>
 }
 
-async function onServer<T>(work: (server: Server) => Promise<T>): Promise<T> {
+export async function onServer<T>(work: (server: Server) => Promise<T>): Promise<T> {
   const { default: x11 } = await import('x11')
   const failure = Promise.withResolvers<never>()
   const connected = Promise.withResolvers<number>()
