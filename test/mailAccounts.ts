@@ -1,6 +1,10 @@
 import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { type AccountServices, provideAccountServices } from '#main/connections/accountServices.ts'
-import { startImapPool, useImapflow } from '#main/connections/useImapflow.ts'
+import {
+  cleanupImapConnectionForAccount,
+  leaseImapClientResult,
+  startImapPool,
+} from '#main/connections/useImapflow.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 interface TestAccounts {
@@ -35,9 +39,7 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
       if (refresh_token) credentials.oauth_refresh_token = refresh_token
       return 'stored'
     },
-    refreshGoogleAccessTokenResult: unexpected,
-    refreshMicrosoftTokenResult: unexpected,
-    microsoftTenantForProvider: () => 'common',
+    requestNewTokens: unexpected,
     getBridgeCertForMailAccount: accountId => {
       const { bridge_cert_pem: pem, bridge_cert_sha256: sha256 } = stored.get(accountId) ?? {}
       return pem && sha256 ? { pem, sha256 } : null
@@ -85,7 +87,6 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
 
 /** Connects anew and returns why that failed. */
 export async function leaseFailure(id: number): Promise<string | undefined> {
-  const { leaseImapClientResult, cleanupImapConnectionForAccount } = useImapflow()
   const result = await leaseImapClientResult(id)
   await cleanupImapConnectionForAccount(id)
   return result.client ? undefined : result.cause

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { isBackgroundHydrationRunning } from '#main/connections/SyncState.ts'
-import { cleanupAllImapConnections, useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupAllImapConnections, createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -65,7 +65,7 @@ const peakMb = Math.round(process.resourceUsage().maxRSS / 1024)
 if (db.prepare("SELECT 1 FROM mails WHERE mail_body NOT LIKE '%The text of%'").get())
   throw new Error('Bodies are missing')
 
-const client = (await useImapflow().createDedicatedClientResult(accountId)).client!
+const client = (await createDedicatedClientResult(accountId)).client!
 async function listAndStatus(): Promise<void> {
   for (const { path } of await client.list()) {
     await client.status(path, { messages: true, uidNext: true, uidValidity: true, highestModseq: true })

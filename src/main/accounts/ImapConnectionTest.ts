@@ -1,13 +1,9 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { describeImapError, isLoginWithoutTlsRefused } from '#main/connections/imapErrors.ts'
-import { newImapFlow } from '#main/connections/newImapFlow.ts'
+import { loginOptions, newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
 import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
-import {
-  type MailAccountCredentials,
-  starttlsFromRow,
-} from '#main/foundation/records/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { certificateTestFailure, imapFailureReason } from './ConnectionTestResult.ts'
 import type { ConnectionTestResult } from './channels.ts'
 import { renewMicrosoftTokensForTest } from './oauth/MicrosoftOAuthShared.ts'
@@ -26,18 +22,9 @@ export async function testImapConnectionVerbose(
   await ensureBridgeCertPinned(credentials)
   await mailTrustAnchorsSettled()
 
-  const { incoming_server, incoming_port, incoming_username, incoming_password } = credentials
-  const accessToken = credentials.oauth_access_token
-  const secure = Boolean(credentials.incoming_secure)
-  const starttls = !secure && starttlsFromRow(credentials, 'incoming')
-  const user = incoming_username ?? ''
+  const login = loginOptions(credentials)
   const client = newImapFlow({
-    host: incoming_server ?? '',
-    port: Number(incoming_port),
-    secure,
-    doSTARTTLS: starttls,
-    auth: accessToken ? { user, accessToken } : { user, pass: incoming_password ?? '' },
-    tls: imapTlsOptions(credentials),
+    ...login,
     verifyOnly: true,
     socketTimeout: SOCKET_TIMEOUT_MS,
     connectionTimeout: SOCKET_TIMEOUT_MS,
@@ -51,9 +38,9 @@ export async function testImapConnectionVerbose(
     return { ok: true }
   } catch (error) {
     const message = byeWords(error) || describeImapError(error)
-    const method = accessToken ? 'XOAUTH2' : 'password'
-    console.error(`[IMAP ${method}] connection test failed for ${incoming_server}:${incoming_port}`, message)
-    return { ok: false, error: message, ...describeFailure(error, secure || starttls) }
+    const method = credentials.oauth_access_token ? 'XOAUTH2' : 'password'
+    console.error(`[IMAP ${method}] connection test failed for ${login.host}:${login.port}`, message)
+    return { ok: false, error: message, ...describeFailure(error, login.secure || login.doSTARTTLS) }
   } finally {
     client.close()
   }

@@ -8,9 +8,7 @@ import {
   storeRefreshedOAuthTokens,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findAll, mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
-import { refreshGoogleAccessTokenResult } from './oauth/OAuthGoogleClient.ts'
-import { microsoftTenantForProvider } from './shared/microsoftMailProviders.ts'
+import { requestNewTokens } from './oauth/tokenRefresh.ts'
 
 /** Gives the connections to mail servers what they need of the accounts; before anything connects. */
 export function provideAccountsToConnections(): void {
@@ -18,9 +16,7 @@ export function provideAccountsToConnections(): void {
     getStoredCredentialsForMailAccount,
     getCredentialRowForMailAccount,
     storeRefreshedOAuthTokens,
-    refreshGoogleAccessTokenResult,
-    refreshMicrosoftTokenResult,
-    microsoftTenantForProvider,
+    requestNewTokens,
     getBridgeCertForMailAccount,
     setBridgeCertForMailAccount,
     findAllAccounts: findAll,

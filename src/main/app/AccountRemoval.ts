@@ -13,7 +13,7 @@ import { noteDraftDebtChanged } from '#main/compose/upload/owedDrafts.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { markAccountAsDeleted, unmarkAccountAsDeleted } from '#main/connections/SyncState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { deleteContactsExclusiveToAccount } from '#main/contacts/exclusiveContacts.ts'
 import { updateAllContactEmailCounts } from '#main/contacts/mailCounts.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
@@ -79,7 +79,7 @@ const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => un
   { what: 'end a migration that uses it', run: endMigrationOf },
   { what: 'close the capture connection', run: accountId => dropCaptureConnection(accountId) },
   { what: 'close the interactive connection', run: accountId => closeOnDemandImapClient(accountId) },
-  { what: 'close the connections', run: useImapflow().cleanupImapConnectionForAccount },
+  { what: 'close the connections', run: cleanupImapConnectionForAccount },
   { what: 'clean the badge settings', run: cleanupBadgeSettings },
   {
     what: 'clean the folder settings',

@@ -11,7 +11,7 @@ import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { invalidateBlockedCache } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -371,7 +371,7 @@ test('a mail that a rule moves is announced only if its target account is signed
   await account.sync()
   await until(() => archive.rows('Archive').length === 1)
 
-  for (const { id } of [archive, restored]) await useImapflow().cleanupImapConnectionForAccount(id)
+  for (const { id } of [archive, restored]) await cleanupImapConnectionForAccount(id)
   archive.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
   await archive.sync().catch(() => {})
   forgetStoredCredentials(restored.id)

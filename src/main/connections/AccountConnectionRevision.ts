@@ -1,4 +1,4 @@
-import { type SignInCredentials, signInFingerprint } from './AccountSignInGate.ts'
+import { imapGate, type SignInCredentials } from './AccountSignInGate.ts'
 
 /**
  * A number for each account that rises when its saved IMAP settings change. Every client carries
@@ -25,7 +25,7 @@ export function noteConnectionCredentials(
 ): 'first' | 'unchanged' | 'changed' {
   const id = Number(accountId)
   if (!(id > 0)) return 'unchanged'
-  const fingerprint = credentials ? signInFingerprint(credentials) : ''
+  const fingerprint = credentials ? imapGate.fingerprint(credentials) : ''
   const noted = fingerprints.get(id)
   if (fingerprint === noted) return 'unchanged'
   fingerprints.set(id, fingerprint)

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /**
  * Remembers that a server refused an account's credentials, so that nothing dials that account
@@ -43,93 +44,108 @@ export function onSignInPausesChanged(listener: () => void): () => void {
   return () => pauseListeners.delete(listener)
 }
 
-function notifyPausesChanged(): void {
-  for (const listener of [...pauseListeners])
-    guarded('[sign-in-gate] pause change listener failed:', listener)
+function notify<T extends unknown[]>(listeners: Set<(...args: T) => void>, ...args: T): void {
+  for (const listener of [...listeners]) guarded('[sign-in-gate] listener failed:', () => listener(...args))
 }
 
+/** Remembers the refused logins to the account's incoming or outgoing server. */
 class SignInGate {
-  readonly fingerprint: (credentials: SignInCredentials) => string
-  readonly #label: string
+  readonly #side: 'incoming' | 'outgoing'
   readonly #entries = new Map<number, PauseEntry>()
   readonly #listeners = new Set<(event: SignInGateEvent) => void>()
 
-  constructor(fingerprint: (credentials: SignInCredentials) => string, label: string) {
-    this.fingerprint = fingerprint
-    this.#label = label
+  constructor(side: 'incoming' | 'outgoing') {
+    this.#side = side
+  }
+
+  /**
+   * Tells whether credentials are still the refused ones. OAuth tokens are no part of it: every
+   * refresh changes a token and would lift the pause about once an hour.
+   */
+  fingerprint(credentials: SignInCredentials): string {
+    const side = this.#side
+    const parts = [
+      String(credentials?.provider ?? '').toLowerCase(),
+      String(credentials?.[`${side}_server`] ?? '')
+        .trim()
+        .toLowerCase(),
+      String(credentials?.[`${side}_port`] ?? ''),
+      String(Boolean(credentials?.[`${side}_secure`])),
+      String(Boolean(credentials?.[`${side}_starttls`])),
+      String(credentials?.[`${side}_username`] ?? ''),
+      String(credentials?.[`${side}_password`] ?? ''),
+    ]
+    return createHash('sha256').update(JSON.stringify(parts)).digest('hex')
   }
 
   /**
    * Whether the account may be dialled: null, or why not. Asking claims nothing, so a client that
    * is built but never connected costs no attempt. Changed credentials lift the pause here.
    */
-  verdict(accountId: number, credentials: SignInCredentials, now = Date.now()): SignInPause | null {
-    const entry = this.#entries.get(Number(accountId))
+  verdict(accountId: number, credentials: SignInCredentials): SignInPause | null {
+    const entry = this.#entries.get(accountId)
     if (!entry) return null
     if (this.fingerprint(credentials) !== entry.fingerprint) {
       this.#lift(accountId)
       return null
     }
-    return mayTry(entry, now) ? null : pauseOf(entry)
+    return mayTry(entry) ? null : pauseOf(entry)
   }
 
   /** Claims the account's attempt: of several logins of a paused account only the first gets null. */
-  beginAttempt(accountId: number, now = Date.now()): SignInPause | null {
-    const entry = this.#entries.get(Number(accountId))
+  beginAttempt(accountId: number): SignInPause | null {
+    const entry = this.#entries.get(accountId)
     if (!entry) return null
-    if (!mayTry(entry, now)) return pauseOf(entry)
+    if (!mayTry(entry)) return pauseOf(entry)
     entry.allowOnce = false
-    entry.nextAttemptAt = now + SIGN_IN_RETRY_MS
+    entry.nextAttemptAt = Date.now() + SIGN_IN_RETRY_MS
     return null
   }
 
   /** True when this starts a pause; only then is the user told. */
   noteRejected(
     accountId: number,
-    fingerprint: string,
+    credentials: SignInCredentials,
     cause: SignInPauseCause,
     detail?: string,
-    now = Date.now(),
   ): boolean {
-    const entry = this.#entries.get(Number(accountId))
-    const nextAttemptAt = now + SIGN_IN_RETRY_MS
-    if (entry?.fingerprint === fingerprint) {
-      const causeChanged = entry.cause !== cause
-      entry.cause = cause
-      if (detail) entry.detail = detail
-      entry.nextAttemptAt = Math.max(entry.nextAttemptAt, nextAttemptAt)
+    const fingerprint = this.fingerprint(credentials)
+    const last = this.#entries.get(accountId)
+    const isNew = last?.fingerprint !== fingerprint
+    this.#entries.set(accountId, {
+      fingerprint,
+      cause,
+      detail: detail || (isNew ? undefined : last.detail),
+      nextAttemptAt: Date.now() + SIGN_IN_RETRY_MS,
       // Without a token no attempt begins that would use up the retry.
-      if (cause === 'reauth-required') entry.allowOnce = false
-      if (causeChanged) notifyPausesChanged()
-      return false
-    }
-    this.#entries.set(Number(accountId), { fingerprint, cause, detail, nextAttemptAt, allowOnce: false })
-    this.#emit({ type: 'rejected', accountId })
-    notifyPausesChanged()
-    return true
+      allowOnce: !isNew && last.allowOnce && cause !== 'reauth-required',
+    })
+    if (isNew) notify(this.#listeners, { type: 'rejected', accountId })
+    if (isNew || last.cause !== cause) notify(pauseListeners)
+    return isNew
   }
 
   noteSignedIn(accountId: number): void {
-    if (this.#entries.has(Number(accountId))) this.#lift(accountId)
+    if (this.#entries.has(accountId)) this.#lift(accountId)
   }
 
   /** Grants one attempt now to the accounts given, or to every paused one. */
   allowRetry(accountIds: Iterable<number> = this.pausedIds()): void {
     for (const accountId of accountIds) {
-      const entry = this.#entries.get(Number(accountId))
+      const entry = this.#entries.get(accountId)
       if (!entry) continue
       entry.allowOnce = true
-      this.#emit({ type: 'retry', accountId })
+      notify(this.#listeners, { type: 'retry', accountId })
     }
   }
 
   /** Drops the pause without an event: whoever saves or deletes an account restarts what it needs. */
   forget(accountId: number): void {
-    if (this.#entries.delete(Number(accountId))) notifyPausesChanged()
+    if (this.#entries.delete(accountId)) notify(pauseListeners)
   }
 
   isPaused(accountId: number): boolean {
-    return this.#entries.has(Number(accountId))
+    return this.#entries.has(accountId)
   }
 
   pausedIds(): number[] {
@@ -137,23 +153,20 @@ class SignInGate {
   }
 
   /** The paused accounts that may not try now. */
-  blockedIds(now = Date.now()): number[] {
-    return [...this.#entries].filter(([, entry]) => !mayTry(entry, now)).map(([accountId]) => accountId)
-  }
-
-  pausedUntil(accountId: number): number | null {
-    return this.#entries.get(Number(accountId))?.nextAttemptAt ?? null
+  blockedIds(): number[] {
+    return [...this.#entries].filter(([, entry]) => !mayTry(entry)).map(([accountId]) => accountId)
   }
 
   /** After the system clock was set back by `step` ms: due times were set on the old clock. */
-  pullBack(step: number, now = Date.now()): void {
+  pullBack(step: number): void {
+    const now = Date.now()
     for (const entry of this.#entries.values()) {
       if (entry.nextAttemptAt > now) entry.nextAttemptAt = Math.max(now, entry.nextAttemptAt - step)
     }
   }
 
   pause(accountId: number): SignInPause | null {
-    const entry = this.#entries.get(Number(accountId))
+    const entry = this.#entries.get(accountId)
     return entry ? pauseOf(entry) : null
   }
 
@@ -163,82 +176,25 @@ class SignInGate {
   }
 
   #lift(accountId: number): void {
-    this.#entries.delete(Number(accountId))
-    this.#emit({ type: 'lifted', accountId })
-    notifyPausesChanged()
-  }
-
-  #emit(event: SignInGateEvent): void {
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener(event)
-      } catch (error) {
-        console.error(`[sign-in-gate:${this.#label}] listener failed:`, error)
-      }
-    }
+    this.#entries.delete(accountId)
+    notify(this.#listeners, { type: 'lifted', accountId })
+    notify(pauseListeners)
   }
 }
 
-export function createSignInGate(
-  fingerprint: (credentials: SignInCredentials) => string,
-  label: string,
-): SignInGate {
-  return new SignInGate(fingerprint, label)
-}
-
-function mayTry(entry: PauseEntry, now: number): boolean {
-  return entry.allowOnce || now >= entry.nextAttemptAt
+function mayTry(entry: PauseEntry): boolean {
+  return entry.allowOnce || Date.now() >= entry.nextAttemptAt
 }
 
 function pauseOf({ cause, detail }: PauseEntry): SignInPause {
   return { cause, detail }
 }
 
-/**
- * Tells whether credentials are still the refused ones. OAuth tokens are no part of it: every
- * refresh changes a token and would lift the pause about once an hour.
- */
-function fingerprintOf(credentials: SignInCredentials, side: 'incoming' | 'outgoing'): string {
-  const parts = [
-    String(credentials?.provider ?? '').toLowerCase(),
-    String(credentials?.[`${side}_server`] ?? '')
-      .trim()
-      .toLowerCase(),
-    String(credentials?.[`${side}_port`] ?? ''),
-    String(Boolean(credentials?.[`${side}_secure`])),
-    String(Boolean(credentials?.[`${side}_starttls`])),
-    String(credentials?.[`${side}_username`] ?? ''),
-    String(credentials?.[`${side}_password`] ?? ''),
-  ]
-  return createHash('sha256').update(JSON.stringify(parts)).digest('hex')
-}
-
-export function signInFingerprint(credentials: SignInCredentials): string {
-  return fingerprintOf(credentials, 'incoming')
-}
-
 /** Asked by every IMAP client that is built and connected. */
-export const imapGate = createSignInGate(signInFingerprint, 'imap')
+export const imapGate = new SignInGate('incoming')
 
 /** Asked by sending: the outgoing server can have a login of its own. */
-export const smtpSignInGate = createSignInGate(credentials => fingerprintOf(credentials, 'outgoing'), 'smtp')
-
-export function signInVerdict(accountId: number, credentials: SignInCredentials): SignInPause | null {
-  return imapGate.verdict(accountId, credentials)
-}
-
-export function beginSignInAttempt(accountId: number): SignInPause | null {
-  return imapGate.beginAttempt(accountId)
-}
-
-export function noteSignInRejected(
-  accountId: number,
-  fingerprint: string,
-  cause: SignInPauseCause,
-  detail?: string,
-): boolean {
-  return imapGate.noteRejected(accountId, fingerprint, cause, detail)
-}
+export const smtpSignInGate = new SignInGate('outgoing')
 
 /** The end of an IMAP pause lets sending try again: a provider mostly opens both at once. */
 export function noteSignedIn(accountId: number): void {
@@ -253,14 +209,6 @@ export function allowSignInRetry(accountIds?: Iterable<number>): void {
 
 export function isSignInPaused(accountId: number): boolean {
   return imapGate.isPaused(accountId)
-}
-
-export function signInPause(accountId: number): SignInPause | null {
-  return imapGate.pause(accountId)
-}
-
-export function onSignInGateChange(listener: (event: SignInGateEvent) => void): () => void {
-  return imapGate.onChange(listener)
 }
 
 /** Credentials were saved, or the account is being removed. */
@@ -284,4 +232,16 @@ export function signInPauseCauses(): { accountId: number; cause: SignInPauseCaus
   return [...accountIds]
     .sort((a, b) => a - b)
     .map(accountId => ({ accountId, cause: signInPauseCause(accountId)! }))
+}
+
+let isAnnouncing = false
+
+/** Tells every window which accounts are paused. All changes made in one turn of the event loop arrive as one event. */
+export function announceSignInPauses(): void {
+  if (isAnnouncing) return
+  isAnnouncing = true
+  setImmediate(() => {
+    isAnnouncing = false
+    broadcast('mail-account:sign-in-pauses-changed', signInPauseCauses())
+  })
 }

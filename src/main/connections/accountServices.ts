@@ -28,17 +28,8 @@ export interface AccountServices {
     usedRefreshToken: string,
     tokens: { access_token: string; expires_at?: number; refresh_token?: string },
   ): 'stored' | 'superseded' | 'failed'
-  refreshGoogleAccessTokenResult(
-    clientId: string,
-    clientSecret: string | undefined,
-    refreshToken: string,
-  ): Promise<TokenRefreshResult>
-  refreshMicrosoftTokenResult(
-    tenant: string,
-    clientId: string,
-    refreshToken: string,
-  ): Promise<TokenRefreshResult>
-  microsoftTenantForProvider(provider: string): string
+  /** Asks the provider where the user signed in. */
+  requestNewTokens(credentials: MailAccountCredentials): Promise<TokenRefreshResult>
   getBridgeCertForMailAccount(
     accountId: number,
   ): (BridgeCertificate & { pinnedAt?: number | null }) | null | undefined

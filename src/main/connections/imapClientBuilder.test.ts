@@ -5,12 +5,11 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { leaseFailure, provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
-import { isSignInPaused } from './AccountSignInGate.ts'
+import { announceSignInPauses, isSignInPaused, onSignInPausesChanged } from './AccountSignInGate.ts'
 import { accountServices, type TokenRefreshResult } from './accountServices.ts'
 import { prepareCredentials } from './imapClientBuilder.ts'
-import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
 import { staleTokenError } from './staleTokens.ts'
-import { cleanupAllImapConnections, useImapflow } from './useImapflow.ts'
+import { cleanupAllImapConnections, leaseImapClientResult } from './useImapflow.ts'
 
 const DAY = 24 * 60 * 60_000
 const user = 'alice@example.test'
@@ -19,18 +18,14 @@ let server: Dovecot
 /** What the provider answers to a token request; one that throws is a bug of ours. */
 let answer: () => TokenRefreshResult
 const refresh = mock.fn(async () => answer())
-const accounts = provideTestAccounts({
-  refreshGoogleAccessTokenResult: refresh,
-  refreshMicrosoftTokenResult: refresh,
-})
-const { leaseImapClientResult } = useImapflow()
+const accounts = provideTestAccounts({ requestNewTokens: refresh })
 
 before(async () => {
   for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
   const page = { isDestroyed: () => false, send: (...event: [string, unknown]) => events.push(event) }
   mock.method(windows, 'all', () => [{ isDestroyed: () => false, page }] as unknown as AppWindow[])
   provideAccountNotices({ translate: (key: string) => key, readRows: () => [] })
-  startSignInPauseBroadcast()
+  onSignInPausesChanged(announceSignInPauses)
   server = await startDovecot()
 })
 beforeEach(() => {
@@ -152,8 +147,8 @@ test('a token that the outgoing server refuses, and the provider hands out again
   const token = server.accessToken(user)
   answer = () => ({ ok: true, access_token: token, expires_at: Date.now() + DAY })
   const id = newAccount({ oauth_access_token: token, oauth_expiry: Date.now() + DAY })
-  const { credentials } = await prepareCredentials(id)
-  assert.ok(staleTokenError(credentials!, 'refused'))
+  const { credentials } = await prepareCredentials(id, accounts.stored.get(id)!)
+  assert.ok(staleTokenError(credentials, 'refused'))
   for (let i = 0; i < 3; i++) assert.equal(await leaseFailure(id), undefined)
   assert.equal(refresh.mock.callCount(), 1)
 })

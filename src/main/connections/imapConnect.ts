@@ -1,12 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import {
-  beginSignInAttempt,
-  noteSignedIn,
-  noteSignInRejected,
-  type SignInPause,
-  signInFingerprint,
-} from './AccountSignInGate.ts'
+import { imapGate, noteSignedIn, type SignInPause } from './AccountSignInGate.ts'
 import {
   describeImapError,
   isAuthenticationFailedError,
@@ -24,7 +18,7 @@ import { staleTokenError } from './staleTokens.ts'
 export function guardConnect(client: ImapFlow, accountId: number, credentials: MailAccountCredentials): void {
   const connect = client.connect.bind(client)
   client.connect = async () => {
-    const pause = beginSignInAttempt(accountId)
+    const pause = imapGate.beginAttempt(accountId)
     if (pause) throw signInPausedError(accountId, pause)
     try {
       await settleConnectOnClose(client, connect())
@@ -32,12 +26,7 @@ export function guardConnect(client: ImapFlow, accountId: number, credentials: M
       if (isCredentialRejection(error)) {
         const stale = staleTokenError(credentials, error)
         if (stale) throw stale
-        noteSignInRejected(
-          accountId,
-          signInFingerprint(credentials),
-          'auth-rejected',
-          describeImapError(error),
-        )
+        imapGate.noteRejected(accountId, credentials, 'auth-rejected', describeImapError(error))
       } else if (networkMonitor.isOnline && !isAuthenticationFailedError(error))
         void networkMonitor.lookCloser()
       throw error

@@ -5,6 +5,7 @@ import type { ImapFlow } from 'imapflow'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
+import { buildImapClientAsync } from './imapClientBuilder.ts'
 import { selectedHighestModseq, serverSupportsMove } from './imapMailbox.ts'
 import {
   CopyLandedError,
@@ -21,10 +22,8 @@ import {
   moveViaCopy,
   runImapCommandChecked,
   storeFlagsChunkedOrThrow,
-  uidsOfRange,
 } from './imapStoreOps.ts'
 import { isNetworkError } from './networkErrors.ts'
-import { useImapflow } from './useImapflow.ts'
 
 /** A server with MOVE, UIDPLUS and CONDSTORE, and one without any of them. */
 const servers: { server: Dovecot; proxy: LineProxy }[] = []
@@ -67,7 +66,7 @@ function ledgerOf(uids: Set<number>): FlaggedDeletionLedger {
 
 async function open(port: number, readOnly = false): Promise<ImapFlow> {
   accounts.save(1, { incoming_port: port })
-  const client = useImapflow().getClientForMailaccount(1)!
+  const client = (await buildImapClientAsync(1))!
   client.on('error', () => {})
   await client.connect()
   await client.mailboxOpen('INBOX', { readOnly })
@@ -99,9 +98,7 @@ function move(client: ImapFlow, uids: number[], target: string, onCreated?: () =
     target,
     detail,
     path =>
-      serverSupportsMove(client)
-        ? moveMessages(client, uids, path)
-        : moveViaCopy(client, uids, path, detail, source),
+      serverSupportsMove(client) ? moveMessages(client, uids, path) : moveViaCopy(client, uids, path, source),
     async () => {
       onCreated?.()
       return (await client.mailboxCreate(target)).path
@@ -281,24 +278,4 @@ test("a refusal carries the server's reason, an earlier one does not", async () 
   const unexplained = await runImapCommandChecked(client, 'append', undefined, async () => null).catch(e => e)
   assert.ok(unexplained instanceof ImapCommandRejectedError)
   assert.deepEqual([unexplained.permanent, unexplained.serverReason], [true, undefined])
-})
-
-test('the UIDs of a range', () => {
-  const cases: [range: unknown, uids: number[] | undefined][] = [
-    ['3,5:9', [3, 5, 6, 7, 8, 9]],
-    ['9:7, 7', [7, 8, 9]],
-    ['1:*', undefined],
-    ['0:4', undefined],
-    ['1:100001', undefined],
-    [
-      [3, 3, 4],
-      [3, 4],
-    ],
-    [[], undefined],
-    [2.5, undefined],
-    [7, [7]],
-    [{ uid: '7:8' }, [7, 8]],
-  ]
-  for (const [range, uids] of cases) assert.deepEqual(uidsOfRange(range), uids, String(range))
-  assert.equal(uidsOfRange('1:100000')?.length, 100_000)
 })

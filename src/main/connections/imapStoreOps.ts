@@ -2,7 +2,6 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { mayChangeFlag } from '#main/foundation/flags/imapFlagColors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { isObject } from './errorFields.ts'
 import {
   describeRefusal,
   isMessagesGoneRefusal,
@@ -33,7 +32,6 @@ import {
 export const IMAP_UID_CHUNK_SIZE = 1_000
 
 const TRANSIENT_REFUSAL_RETRY_MS = 1_000
-const MAX_RANGE_UIDS = 100_000
 const DELETED = '\\Deleted'
 
 /**
@@ -66,9 +64,6 @@ export interface DeleteSource {
 /** "flagged-only": marked and recorded, but other marks in the folder forbid the EXPUNGE. A retry ends the same way. */
 export type DeleteOutcome = 'expunged' | 'flagged-only' | 'not-permitted'
 type FlagStoreOutcome = 'stored' | 'not-permitted'
-
-/** A sequence set such as "3,5:9", one UID, or a list of them. */
-type UidRange = string | number | number[] | { uid: string | number }
 
 /** The IMAP client answers a refused or unsent command with false or nothing. */
 type Answer<T> = T | false | null | undefined
@@ -107,19 +102,19 @@ function assertConnected(client: ImapFlow, operation: string): void {
 /** UID COPY; use it in place of the client's own, which takes one kind of refusal for a success. */
 export function copyMessages(
   client: ImapFlow,
-  range: UidRange,
+  uids: readonly number[],
   destination: string,
 ): Promise<Answer<CopyResponseObject>> {
-  return answerOf(client, () => client.messageCopy(range, destination, { ...BY_UID }))
+  return answerOf(client, () => client.messageCopy(buildSequenceString(uids), destination, { ...BY_UID }))
 }
 
 /** UID MOVE; likewise. Only for a server that has it (`serverSupportsMove`). */
 export function moveMessages(
   client: ImapFlow,
-  range: UidRange,
+  uids: readonly number[],
   destination: string,
 ): Promise<Answer<CopyResponseObject>> {
-  return answerOf(client, () => client.messageMove(range, destination, { ...BY_UID }))
+  return answerOf(client, () => client.messageMove(buildSequenceString(uids), destination, { ...BY_UID }))
 }
 
 async function answerOf<T>(client: ImapFlow, run: () => Promise<Answer<T>>): Promise<Answer<T>> {
@@ -191,20 +186,19 @@ export async function targetMailboxIsMissing(client: ImapFlow, path: string): Pr
  */
 export async function moveViaCopy(
   client: ImapFlow,
-  range: UidRange,
+  uids: readonly number[],
   destination: string,
-  detail: string,
   source: DeleteSource,
 ): Promise<CopyResponseObject | false> {
   // Where nothing can be deleted, the copy would end up in both folders.
-  if (!mailboxAllowsFlag(client, DELETED)) throw new ImapCommandRejectedError('delete', detail)
-  const copied = await copyMessages(client, range, destination)
+  if (!mailboxAllowsFlag(client, DELETED)) throw new ImapCommandRejectedError('delete', countOf(uids))
+  const copied = await copyMessages(client, uids, destination)
   if (!copied) {
     assertConnected(client, 'copy')
     return false
   }
   try {
-    await deleteUidRangeOrThrow(client, range, detail, source)
+    await deleteUidsChunkedOrThrow(client, uids, source)
   } catch (error) {
     throw new CopyLandedError(copied, error)
   }
@@ -272,33 +266,6 @@ export async function storeFlagsChunkedOrThrow(
   return 'stored'
 }
 
-/** Deletes one range for good. Without UIDPLUS it may stay marked and recorded instead. */
-export async function deleteUidRangeOrThrow(
-  client: ImapFlow,
-  range: UidRange,
-  detail: string,
-  source: DeleteSource,
-): Promise<DeleteOutcome> {
-  if (serverSupportsUidPlus(client)) {
-    try {
-      const before = existsIn(client)
-      await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
-      if (await hasKept(client, uidsOfRange(range) ?? [], before)) {
-        if (!source.isAllMail) throw new ImapCommandRejectedError('delete', detail)
-        await takeDeletedMarkOff(client, range)
-      }
-    } catch (error) {
-      if (error instanceof ImapCommandRejectedError) await takeDeletedMarkOff(client, range)
-      throw error
-    }
-    return 'expunged'
-  }
-  if (!(await flagRangeDeleted(client, range, detail))) return 'not-permitted'
-  const uids = uidsOfRange(range) ?? []
-  const uidValidity = recordFlagged(client, uids, detail, source)
-  return uidValidity === 0 ? 'flagged-only' : expungeIfOnlyOurs(client, uidValidity, uids, detail, source)
-}
-
 /** Where the user lacks the right to an EXPUNGE, some servers answer OK and keep the mails. */
 async function hasKept(client: ImapFlow, uids: number[], existedBefore: number): Promise<boolean> {
   if (existedBefore - existsIn(client) >= uids.length) return false
@@ -312,7 +279,7 @@ export function existsIn(client: ImapFlow): number {
 }
 
 /** The client marks before it expunges. Left marked, a mail that stays would go with another program's EXPUNGE. */
-async function takeDeletedMarkOff(client: ImapFlow, range: UidRange): Promise<void> {
+async function takeDeletedMarkOff(client: ImapFlow, range: string): Promise<void> {
   try {
     await client.messageFlagsRemove(range, [DELETED], { ...BY_UID })
   } catch (error) {
@@ -320,7 +287,7 @@ async function takeDeletedMarkOff(client: ImapFlow, range: UidRange): Promise<vo
   }
 }
 
-/** The same for any number of UIDs. */
+/** Deletes for good. Without UIDPLUS the mails may stay marked and recorded instead. */
 export async function deleteUidsChunkedOrThrow(
   client: ImapFlow,
   uids: unknown,
@@ -330,7 +297,7 @@ export async function deleteUidsChunkedOrThrow(
   if (valid.length === 0) return 'expunged'
   const ranges = rangesOf(valid)
   if (serverSupportsUidPlus(client)) {
-    for (const { range, detail } of ranges) await deleteUidRangeOrThrow(client, range, detail, source)
+    for (const range of ranges) await expungeRangeOrThrow(client, range, source)
     return 'expunged'
   }
 
@@ -343,11 +310,28 @@ export async function deleteUidsChunkedOrThrow(
     else uidValidity = validity
   }
   if (!allRecorded) return 'flagged-only'
-  return expungeIfOnlyOurs(client, uidValidity, valid, countOf(valid), source)
+  return expungeIfOnlyOurs(client, uidValidity, valid, source)
+}
+
+async function expungeRangeOrThrow(
+  client: ImapFlow,
+  { range, detail, uids }: UidRange,
+  { isAllMail }: DeleteSource,
+): Promise<void> {
+  try {
+    const before = existsIn(client)
+    await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+    if (!(await hasKept(client, uids, before))) return
+    if (!isAllMail) throw new ImapCommandRejectedError('delete', detail)
+    await takeDeletedMarkOff(client, range)
+  } catch (error) {
+    if (error instanceof ImapCommandRejectedError) await takeDeletedMarkOff(client, range)
+    throw error
+  }
 }
 
 /** False when the folder does not permit the mark; nothing was sent then. */
-async function flagRangeDeleted(client: ImapFlow, range: UidRange, detail: string): Promise<boolean> {
+async function flagRangeDeleted(client: ImapFlow, range: string, detail: string): Promise<boolean> {
   if (!mailboxAllowsFlag(client, DELETED)) {
     console.warn(`[ImapStore] mailbox does not permit \\Deleted; skipping delete for ${detail}`)
     return false
@@ -389,10 +373,9 @@ async function expungeIfOnlyOurs(
   client: ImapFlow,
   uidValidity: number,
   uids: number[],
-  detail: string,
-  source: DeleteSource,
+  { accountId, path, ledger }: DeleteSource,
 ): Promise<DeleteOutcome> {
-  const { accountId, path, ledger } = source
+  const detail = countOf(uids)
   let flagged: Set<number>
   try {
     if (!client.mailbox || client.mailbox.readOnly) return 'flagged-only'
@@ -450,30 +433,14 @@ export function usableUids(uids: unknown): number[] {
   return uids.map(Number).filter(uid => Number.isSafeInteger(uid) && uid > 0)
 }
 
-/** The UIDs that a range names, or none when it cannot be said. */
-export function uidsOfRange(range: unknown): number[] | undefined {
-  if (isObject(range) && 'uid' in range) return uidsOfRange(range.uid)
-  if (typeof range === 'string') return uidsOfSequence(range)
-  const uids = (Array.isArray(range) ? range : [range]).map(Number)
-  if (uids.length === 0 || !uids.every(uid => Number.isInteger(uid) && uid > 0)) return undefined
-  return [...new Set(uids)]
-}
-
-function uidsOfSequence(sequence: string): number[] | undefined {
-  const uids: number[] = []
-  for (const part of sequence.split(',')) {
-    const [, from, to = from] = /^\s*(\d+)(?::(\d+))?\s*$/.exec(part) ?? []
-    if (!from) return undefined
-    const first = Math.min(Number(from), Number(to))
-    const last = Math.max(Number(from), Number(to))
-    if (first === 0 || uids.length + last - first + 1 > MAX_RANGE_UIDS) return undefined
-    for (let uid = first; uid <= last; uid++) uids.push(uid)
-  }
-  return [...new Set(uids)]
+interface UidRange {
+  range: string
+  detail: string
+  uids: number[]
 }
 
 /** Folded into ranges: a long list of single UIDs would make one enormous command line. */
-function rangesOf(uids: number[]): { range: string; detail: string; uids: number[] }[] {
+function rangesOf(uids: number[]): UidRange[] {
   return chunkArray(uids, IMAP_UID_CHUNK_SIZE).map(chunk => ({
     range: buildSequenceString(chunk),
     detail: countOf(chunk),
@@ -481,7 +448,7 @@ function rangesOf(uids: number[]): { range: string; detail: string; uids: number
   }))
 }
 
-function countOf(uids: number[]): string {
+function countOf(uids: readonly number[]): string {
   return `${uids.length} uids`
 }
 

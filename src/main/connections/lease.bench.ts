@@ -1,13 +1,12 @@
 import { ratio } from '#test/bench.ts'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
-import { cleanupAllImapConnections, useImapflow } from './useImapflow.ts'
+import { cleanupAllImapConnections, leaseImapClient, releaseImapClient } from './useImapflow.ts'
 
 const ROUNDS = 200
 
 const server = await startDovecot()
 provideTestAccounts().save(1, { incoming_port: server.port })
-const { leaseImapClient, releaseImapClient } = useImapflow()
 const client = (await leaseImapClient(1))!
 releaseImapClient(1, client)
 

@@ -1,11 +1,16 @@
 import { createRequire } from 'node:module'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import { piecesOf } from '#main/runtime/longBytes.ts'
 import { boundResponses } from './boundedResponses.ts'
 import { placeLongLiterals } from './longLiterals.ts'
 import { leavePathsToUs } from './namespaces.ts'
 import { readRawHeaders } from './rawHeaders.ts'
+import { mailTlsOptions } from './trust/MailTlsOptions.ts'
 
 /** The largest mail that any usual server takes, with room to spare. */
 const MAX_LITERAL_BYTES = 256 * 2 ** 20
@@ -46,6 +51,21 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   boundResponses(client)
   placeLongLiterals(client)
   return client
+}
+
+/** Where a connection goes, and how it signs in. */
+export function loginOptions(credentials: Partial<MailAccountCredentials>) {
+  const { incoming_username: user = '', oauth_access_token: accessToken } = credentials
+  const secure = Boolean(credentials.incoming_secure)
+  return {
+    host: credentials.incoming_server ?? '',
+    port: Number(credentials.incoming_port),
+    secure,
+    // Either demanded or off: an upgrade that is merely tried can be stripped from the server's offer.
+    doSTARTTLS: !secure && starttlsFromRow(credentials, 'incoming'),
+    auth: accessToken ? { user, accessToken } : { user, pass: credentials.incoming_password ?? '' },
+    tls: mailTlsOptions(credentials, 'incoming'),
+  }
 }
 
 /** Such input comes back without a copy. */

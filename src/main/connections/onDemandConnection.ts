@@ -3,11 +3,11 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { isClientCurrent } from './AccountConnectionRevision.ts'
 import { fieldsOf } from './errorFields.ts'
 import { ensureUidsInView } from './FreshMailboxView.ts'
+import { buildImapClientAsync } from './imapClientBuilder.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
 import { isMailboxSelected } from './imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors, logoutQuietly } from './imapOwnedClient.ts'
 import { isAccountDeleted } from './SyncState.ts'
-import { useImapflow } from './useImapflow.ts'
 import { withImapClient } from './withImapClient.ts'
 import { withMailboxLock } from './withMailboxLock.ts'
 
@@ -88,7 +88,7 @@ function connectOnce(accountId: number): Promise<Entry | null> {
 async function connect(accountId: number): Promise<Entry | null> {
   let client: ImapFlow | null = null
   try {
-    client = await useImapflow().createParallelSyncClient(accountId)
+    client = await buildImapClientAsync(accountId)
     if (!client) return null
     logClientErrors(client, 'fetchMailBodyOnDemand')
     await client.connect()

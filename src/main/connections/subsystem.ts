@@ -1,11 +1,10 @@
 import { provideConnectionClosedTest } from '#main/foundation/flags/imapFlagColors.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
-import { pullSignInRetriesBack } from './AccountSignInGate.ts'
+import { announceSignInPauses, onSignInPausesChanged, pullSignInRetriesBack } from './AccountSignInGate.ts'
 import type { ConnectionRequests } from './channels.ts'
 import { quotaRequests } from './ImapQuota.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
 import { endIdleOnDemandClient } from './onDemandConnection.ts'
-import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
 import { provideWaitingConnections, startImapPool } from './useImapflow.ts'
 
 export const connectionsSubsystem: Subsystem<ConnectionRequests> = {
@@ -14,7 +13,7 @@ export const connectionsSubsystem: Subsystem<ConnectionRequests> = {
     provideConnectionClosedTest(isImapConnectionClosed)
     startImapPool()
     provideWaitingConnections(endIdleOnDemandClient)
-    startSignInPauseBroadcast()
+    onSignInPausesChanged(announceSignInPauses)
   },
   onClockStepBack: pullSignInRetriesBack,
 }

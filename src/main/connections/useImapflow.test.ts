@@ -8,20 +8,21 @@ import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
 import { allowSignInRetry, isSignInPaused } from './AccountSignInGate.ts'
+import { buildImapClientAsync } from './imapClientBuilder.ts'
 import { leaseOnDemandImapClient, retireOnDemandClientsAfterWake } from './onDemandConnection.ts'
-import { cleanupAllImapConnections, retirePoolAfterWake, useImapflow } from './useImapflow.ts'
+import {
+  cleanupAllImapConnections,
+  createDedicatedClientResult,
+  leaseImapClient,
+  leaseImapClientResult,
+  releaseImapClient,
+  retirePoolAfterWake,
+} from './useImapflow.ts'
 
 let server: Dovecot
 let proxy: LineProxy
 let accountId = 0
 const accounts = provideTestAccounts()
-const {
-  leaseImapClient,
-  leaseImapClientResult,
-  releaseImapClient,
-  createDedicatedClientResult,
-  getClientForMailaccount,
-} = useImapflow()
 
 before(async () => {
   for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
@@ -94,7 +95,6 @@ test('a wrong password is tried once until something changes', async () => {
   for (const result of results)
     assert.partialDeepStrictEqual(result, { client: null, cause: 'auth-rejected' })
   assert.equal((await createDedicatedClientResult(id)).client, null)
-  assert.equal(getClientForMailaccount(id), null)
   assert.equal(signIns(), 1)
 
   allowSignInRetry([id])
@@ -159,7 +159,7 @@ test('a login on a connection that the server ends at once has failed', async ()
 
 test('a connect ends when its client is closed', async () => {
   proxy.onAnswer(/^\* OK/, { delay: 60_000 })
-  const client = getClientForMailaccount(newAccount())!
+  const client = (await buildImapClientAsync(newAccount()))!
   const connecting = client.connect()
   setTimeout(() => client.close(), 50)
   await assert.rejects(connecting, { code: 'NoConnection', message: 'Connection closed while connecting' })

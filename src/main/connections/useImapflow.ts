@@ -2,12 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent, onConnectionSettingsChanged } from './AccountConnectionRevision.ts'
 import { fieldsOf, textOf } from './errorFields.ts'
-import {
-  type BuildResult,
-  buildImapClient,
-  buildImapClientAsync,
-  buildImapClientWithReason,
-} from './imapClientBuilder.ts'
+import { type BuildResult, buildImapClientWithReason } from './imapClientBuilder.ts'
 import {
   isAuthenticationFailedError,
   isConnectionLimitHangUp,
@@ -18,7 +13,7 @@ import {
 import { closeQuietly, closeWithGrace, logoutQuietly } from './imapOwnedClient.ts'
 import { connectFailureReason, type LeaseFailureReason } from './leaseErrors.ts'
 import { logConnectionFailure } from './networkErrors.ts'
-import { isGmailAccount, serverSentCopyProvider } from './providerProfile.ts'
+import { isGmailAccount } from './providerProfile.ts'
 
 /**
  * The way to an account's IMAP server. Each account has at most one pooled client, which any
@@ -63,26 +58,6 @@ const clientPool = new Map<number, PoolEntry>()
 /** Clients that left the pool while leases on them were open. */
 const retiredEntries = new Map<ImapFlow, { accountId: number; entry: PoolEntry }>()
 
-export function useImapflow() {
-  return {
-    /** Not connected, not pooled, with the stored token as it is. */
-    getClientForMailaccount: buildImapClient,
-    /** Not connected, not pooled. */
-    getClientForMailaccountAsync: buildImapClientAsync,
-    getClientForMailaccountResult: buildImapClientWithReason,
-    leaseImapClient,
-    leaseImapClientResult,
-    releaseImapClient,
-    cleanupImapConnectionForAccount,
-    cleanupAllImapConnections,
-    /** One more connection for parallel work on folders; not connected. */
-    createParallelSyncClient: buildImapClientAsync,
-    createDedicatedClientResult,
-    isGmailAccount,
-    serverSentCopyProvider,
-  }
-}
-
 /** Ends a connection of the account that only waits for something, and returns false when there is none. */
 type EndWaitingConnection = (accountId: number) => Promise<boolean>
 
@@ -104,11 +79,11 @@ export function startImapPool(): void {
   onConnectionSettingsChanged(({ accountId }) => retireStaleImapClients(accountId))
 }
 
-async function leaseImapClient(accountId: number): Promise<ImapFlow | null> {
+export async function leaseImapClient(accountId: number): Promise<ImapFlow | null> {
   return (await leaseImapClientResult(accountId)).client
 }
 
-async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
+export async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
   const gmail = isGmailAccount(accountId)
   const attempts = gmail ? GMAIL_MAX_RETRY_ATTEMPTS : MAX_RETRY_ATTEMPTS
   const delayMs = gmail ? GMAIL_RETRY_DELAY_MS : RETRY_DELAY_MS
@@ -235,7 +210,7 @@ async function connectEntry(accountId: number, entry: PoolEntry): Promise<void> 
 }
 
 /** Gives one lease back; `forceClose` after a lost connection or an error that leaves it in doubt. */
-function releaseImapClient(
+export function releaseImapClient(
   accountId: number,
   client: ImapFlow | null | undefined,
   { forceClose = false }: { forceClose?: boolean } = {},
@@ -306,7 +281,7 @@ export function retirePoolAfterWake(): void {
 }
 
 /** Closes the account's connections whoever still uses them; takes two seconds at most. */
-async function cleanupImapConnectionForAccount(accountId: number): Promise<void> {
+export async function cleanupImapConnectionForAccount(accountId: number): Promise<void> {
   for (const [client, retired] of [...retiredEntries]) {
     if (retired.accountId === accountId) closeRetiredClient(client)
   }
@@ -331,7 +306,7 @@ export async function cleanupAllImapConnections(): Promise<void> {
  * A connected client of the caller's own, which the caller logs out. Where the server allows no further connection,
  * the pooled one makes room while nobody uses it, and then those that only wait for something.
  */
-async function createDedicatedClientResult(accountId: number): Promise<LeaseResult> {
+export async function createDedicatedClientResult(accountId: number): Promise<LeaseResult> {
   for (;;) {
     const result = await connectDedicatedClient(accountId)
     if (result.client) return result

@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { type LeaseResult, useImapflow } from './useImapflow.ts'
+import { type LeaseResult, leaseImapClientResult, releaseImapClient } from './useImapflow.ts'
 
 type LeaseRefusal = Extract<LeaseResult, { client: null }>
 
@@ -16,9 +16,8 @@ export async function withImapClient<T, Refused>(
   accountId: number,
   work: (client: ImapFlow, closeAfterwards: () => void) => Promise<T>,
   whenRefused: (refusal: LeaseRefusal) => Refused,
-  leaseClient: (accountId: number) => Promise<LeaseResult> = useImapflow().leaseImapClientResult,
+  leaseClient: (accountId: number) => Promise<LeaseResult> = leaseImapClientResult,
 ): Promise<T | Awaited<Refused>> {
-  const pool = useImapflow()
   const lease = await leaseClient(accountId)
   if (!lease.client) return await whenRefused(lease)
   let forceClose = false
@@ -27,16 +26,15 @@ export async function withImapClient<T, Refused>(
       forceClose = true
     })
   } finally {
-    pool.releaseImapClient(accountId, lease.client, { forceClose })
+    releaseImapClient(accountId, lease.client, { forceClose })
   }
 }
 
 /** A server that does not answer soon counts as out of reach. */
 export function leaseSoon(accountId: number): Promise<LeaseResult> {
-  const pool = useImapflow()
-  const leasing = pool.leaseImapClientResult(accountId)
+  const leasing = leaseImapClientResult(accountId)
   return withTimeout(leasing, CHANGE_PATIENCE_MS, (): LeaseResult => {
-    void leasing.then(({ client }) => pool.releaseImapClient(accountId, client))
+    void leasing.then(({ client }) => releaseImapClient(accountId, client))
     return { client: null, cause: 'connect-failed' }
   })
 }

@@ -1,13 +1,9 @@
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { newImapFlow } from '#main/connections/newImapFlow.ts'
+import { loginOptions, newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
 import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
-import {
-  type MailAccountCredentials,
-  starttlsFromRow,
-} from '#main/foundation/records/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { detectGmail } from '#main/localCopy/accounts/GmailAccount.ts'
 import { storeRefreshedOAuthTokens } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -70,19 +66,8 @@ async function renewTokens(credentials: Partial<MailAccountCredentials>): Promis
 }
 
 async function listWith(credentials: Partial<MailAccountCredentials>) {
-  const {
-    incoming_username: user = '',
-    incoming_password: pass = '',
-    oauth_access_token: accessToken,
-  } = credentials
-  const secure = Boolean(credentials.incoming_secure)
   const client = newImapFlow({
-    host: credentials.incoming_server ?? '',
-    port: Number(credentials.incoming_port),
-    secure,
-    doSTARTTLS: !secure && starttlsFromRow(credentials, 'incoming'),
-    auth: accessToken ? { user, accessToken } : { user, pass },
-    tls: imapTlsOptions(credentials),
+    ...loginOptions(credentials),
     disableCompression: detectGmail(credentials),
     logger: false,
   })

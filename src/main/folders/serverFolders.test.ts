@@ -8,7 +8,7 @@ import { writeReadState } from '#main/actions/flags/readState.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { forEachMailOf } from '#main/backup/mailFiles/exportedMails.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { leaseImapClient, releaseImapClient } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
@@ -495,11 +495,11 @@ test('a sent mail shows at once in its conversation, and keeps its row when its 
   assert.partialDeepStrictEqual(await fetchRawSourceForPid(saved!.pid), { source: Buffer.from(raw) })
 
   // The server allows no connection beside the shared one.
-  const leased = await useImapflow().leaseImapClient(account.id)
+  const leased = await leaseImapClient(account.id)
   account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /i, { refuse: 'NO [LIMIT] Maximum number of connections' })
   assert.partialDeepStrictEqual(await fetchRawSourceForPid(saved!.pid), { source: Buffer.from(raw) })
   account.proxy.clear()
-  useImapflow().releaseImapClient(account.id, leased!)
+  releaseImapClient(account.id, leased!)
 
   account.proxy.onCommand(/ FETCH /, { delay: 20_000 }, 1)
   assert.deepEqual(await fetchRawHeadersForPid(saved!.pid, { deadlineMs: 200 }), {

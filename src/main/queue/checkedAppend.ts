@@ -9,7 +9,7 @@ import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { leaseImapClient, leaseImapClientResult, releaseImapClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
@@ -79,10 +79,9 @@ type AppendResult =
 /** The target with its account's pooled connection, which the caller releases. */
 export async function leaseAppendTarget(
   { accountId, path }: Folder,
-  leaseClient = useImapflow().leaseImapClientResult,
+  leaseClient = leaseImapClientResult,
   room = new MailboxRoom(),
 ): Promise<(AppendTarget & { release(): void }) | { cause: LeaseFailureReason }> {
-  const { leaseImapClient, releaseImapClient } = useImapflow()
   const lease = await leaseClient(accountId)
   if (!lease.client) return lease
   let { client } = lease

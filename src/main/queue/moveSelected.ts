@@ -43,23 +43,17 @@ export async function moveSelected(
   targetPath: string,
   markAsReadFirst = false,
 ): Promise<false | null | undefined | (CopyResponseObject & { foundNone?: boolean })> {
-  const range = buildSequenceString(uidsOf(mails))
+  const uids = uidsOf(mails)
   if (command === 'move') await assertSameFolder(client, source.path, mails)
   // Servers answer OK to a move out of such a folder, and keep the mails.
   if (command !== 'copy' && (await isSelectedReadOnly(client))) throw readOnlyFolderError()
-  if (markAsReadFirst) await markAsRead(client, uidsOf(mails))
+  if (markAsReadFirst) await markAsRead(client, uids)
   await takeForeignDeletedMarksOff(client, source, mails)
-  if (command === 'copy') return copyMessages(client, range, targetPath)
+  if (command === 'copy') return copyMessages(client, uids, targetPath)
   if (command === 'copy-and-delete')
-    return moveViaCopy(
-      client,
-      range,
-      targetPath,
-      `${mails.length} uids`,
-      deleteSource(source.accountId, source.path),
-    )
+    return moveViaCopy(client, uids, targetPath, deleteSource(source.accountId, source.path))
   const before = existsIn(client)
-  const answer = await moveMessages(client, range, targetPath)
+  const answer = await moveMessages(client, uids, targetPath)
   return answer && { ...answer, foundNone: !answer.uidMap?.size && existsIn(client) === before }
 }
 

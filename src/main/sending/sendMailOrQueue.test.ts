@@ -408,7 +408,7 @@ test('the files of a mail stay until it is written, although its window is gone 
   const credentials = getStoredCredentialsForMailAccount(account.id)!
   createOrUpdate({ ...credentials, ...tokens, provider: 'gmail', oauth_expiry: 1 })
   const renewal = Promise.withResolvers<TokenRefreshResult>()
-  t.mock.method(accountServices(), 'refreshGoogleAccessTokenResult', () => renewal.promise)
+  t.mock.method(accountServices(), 'requestNewTokens', () => renewal.promise)
   const file = await writeFileInFreshDir(getAppTempDir('compose'), 'a.txt', Buffer.from('the file'))
   const sending = trySendMailOnce(account.mail({ attachments: [{ filename: 'a.txt', path: file }] }))
   const cleaning = cleanupComposeTempFiles([file])
@@ -448,7 +448,7 @@ test('sending that a provider has switched off is never taken for a lost line ag
     oauth_client_id: 'app',
     oauth_expiry: token('').expires_at,
   })
-  t.mock.method(accountServices(), 'refreshGoogleAccessTokenResult', () => ({ ok: true, ...token('second') }))
+  t.mock.method(accountServices(), 'requestNewTokens', () => ({ ok: true, ...token('second') }))
   account.smtp.refuse('auth', 535, 'SmtpClientAuthentication is disabled')
   const isLostLine = async () => {
     const outcome = await trySendMailOnce(account.mail())

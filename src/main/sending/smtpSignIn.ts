@@ -115,11 +115,11 @@ export async function ensureFreshSmtpCredentials(
   if (!stored) return { status: 'missing' }
   const block = smtpSignInGate.verdict(accountId, stored)
   if (block) return { status: 'paused', block }
-  const { credentials = stored, refreshFailure } = await prepareCredentials(accountId, stored, {
+  const { credentials, refreshFailure } = await prepareCredentials(accountId, stored, {
     toastOnReauth,
   })
   if (refreshFailure) {
-    smtpSignInGate.noteRejected(accountId, smtpSignInGate.fingerprint(credentials), 'reauth-required')
+    smtpSignInGate.noteRejected(accountId, credentials, 'reauth-required')
     return { status: 'reauth_required' }
   }
   await ensureBridgeCertPinned(credentials)
@@ -258,11 +258,11 @@ async function withSmtpSignIn<T>(
     const stale = staleTokenError(credentials, error)
     // In a pause, its server has refused a fresh one, too.
     if (stale && !smtpSignInGate.isPaused(accountId)) throw stale
-    const refused = smtpSignInGate.fingerprint(credentials)
-    if (smtpSignInGate.fingerprint(getStoredCredentialsForMailAccount(accountId)) !== refused)
+    const stored = getStoredCredentialsForMailAccount(accountId)
+    if (smtpSignInGate.fingerprint(stored) !== smtpSignInGate.fingerprint(credentials))
       throw Object.assign(new Error('signed in anew meanwhile', { cause: error }), { code: 'ECONNABORTED' })
     const detail = textOf(response).trim() || errorMessage(error, 'Unknown SMTP error')
-    const isNew = smtpSignInGate.noteRejected(accountId, refused, 'auth-rejected', detail)
+    const isNew = smtpSignInGate.noteRejected(accountId, credentials, 'auth-rejected', detail)
     throw new SmtpRefusalError(accountId, 'auth-rejected', isNew)
   }
 }

@@ -1,4 +1,4 @@
-import { smtpTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
 import {
   type MailAccountCredentials,
   starttlsFromRow,
@@ -38,6 +38,6 @@ export function smtpTransportOptionsFromCreds(credentials: Partial<MailAccountCr
     secure,
     requireTLS: starttls,
     ignoreTLS: !secure && !starttls,
-    tls: smtpTlsOptions(credentials),
+    tls: mailTlsOptions(credentials, 'outgoing'),
   }
 }

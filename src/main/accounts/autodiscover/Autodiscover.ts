@@ -1,7 +1,8 @@
 import { resolveSrv } from '#main/authenticity/DnsRecordLookup.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { AutodiscoverAnswer, AutodiscoverRequest, ServerEndpoint } from '../channels.ts'
+import type { AutodiscoverAnswer, AutodiscoverRequest } from '../channels.ts'
+import { imapServer, smtpServers } from '../shared/mailProviders.ts'
 import {
   buildPoxRequest,
   normalizeHost,
@@ -23,10 +24,7 @@ const MAX_HOST_LIST = 20
 const SRV_TIMEOUT_MS = 3_000
 const DISCOVERY_PATH = '/autodiscover/autodiscover.xml'
 
-const MICROSOFT_SERVERS = {
-  incoming: implicitTls('outlook.office365.com', 993),
-  outgoing: requiredStarttls('smtp.office365.com', 587),
-}
+const MICROSOFT_SERVERS = serversNamed('outlook.office365.com', 'smtp.office365.com')
 
 type Consent = { host: string; reason: 'foreignHost' | 'credentials' }
 
@@ -55,7 +53,7 @@ async function discover(request: AutodiscoverRequest): Promise<AutodiscoverAnswe
   const email = String(request.email ?? '').trim()
   const domain = mailDomain(email)
   if (!domain) return { ok: false, error: 'Email address required for autodiscover' }
-  const guess = heuristicExchange(domain)
+  const guess = serversNamed(`imap.${domain}`, `smtp.${domain}`)
   const found = await tryPoxAutodiscover({
     email,
     domain,
@@ -81,19 +79,8 @@ function mailDomain(address: string): string {
   return at > 0 ? normalizeHost(address.slice(at + 1)) : ''
 }
 
-function heuristicExchange(domain: string) {
-  return {
-    incoming: implicitTls(`imap.${domain}`, 993),
-    outgoing: requiredStarttls(`smtp.${domain}`, 587),
-  }
-}
-
-function implicitTls(host: string, port: number): ServerEndpoint {
-  return { host, port, secure: true, starttls: false }
-}
-
-function requiredStarttls(host: string, port: number): ServerEndpoint {
-  return { host, port, secure: false, starttls: true }
+function serversNamed(incoming: string, outgoing: string) {
+  return { incoming: imapServer(incoming), outgoing: smtpServers(outgoing)[0]! }
 }
 
 interface Search {

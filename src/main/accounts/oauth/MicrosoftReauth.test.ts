@@ -12,6 +12,7 @@ import { openTestDatabase } from '#test/database.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
 import { saveAccountFromSetup } from '../AccountSetup.ts'
+import { provideAccountsToConnections } from '../accountConnections.ts'
 import { createOrUpdate } from '../saveCredentials.ts'
 import { reauthMicrosoftAccount } from './MicrosoftReauth.ts'
 import { refreshMsTokensIfNeeded } from './tokenRefresh.ts'
@@ -24,6 +25,7 @@ const microsoft = await startSignInServer()
 microsoft.newAccessToken = user => imap.accessToken(user)
 process.env.ZV_SIGN_IN_SERVER = microsoft.url
 database.settings.set('ms_oauth_client_id', 'app')
+provideAccountsToConnections()
 provideAccountNotices({ translate: (key: string) => key, readRows: () => [] })
 
 const rootsFile = join(tmpdir(), `pendravell-roots-${process.pid}.pem`)

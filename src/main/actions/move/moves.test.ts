@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { cleanUpBounce } from '#main/arrivals/BounceCleanupDAO.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -261,7 +261,7 @@ test('a full mailbox and a read-only folder say what to do, and the rows come ba
   ]
   for (const [pattern, by] of restrictions) {
     const shared = await accountWithMails(world, 'b')
-    await useImapflow().cleanupImapConnectionForAccount(shared.id)
+    await cleanupImapConnectionForAccount(shared.id)
     shared.proxy.onAnswer(pattern, { edit: line => line.replace(pattern, by) })
     const held = selection(shared, 'INBOX')
     for (const target of [shared, account])
@@ -275,7 +275,7 @@ test('a full mailbox and a read-only folder say what to do, and the rows come ba
 
 test('a refused sign-in refuses the move and names the account', async () => {
   const account = await accountWithMails(world, 'a')
-  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  await cleanupImapConnectionForAccount(account.id)
   account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
   const outcome = await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
   assert.partialDeepStrictEqual(outcome, {
@@ -287,7 +287,7 @@ test('a refused sign-in refuses the move and names the account', async () => {
 
 test('moves from and to an account that does not answer show at once, and follow when it does', async () => {
   const [silent, well] = [await accountWithMails(world, 'a b'), await accountWithMails(world, 'c')]
-  await useImapflow().cleanupImapConnectionForAccount(silent.id)
+  await cleanupImapConnectionForAccount(silent.id)
   silent.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 60_000 })
   const outcomes = await Promise.all([
     moveTo(selection(silent, 'INBOX', 'a'), well.id, 'Archive'),
@@ -347,7 +347,7 @@ test('no uid of a renumbered folder, and none that a window only remembers, reac
   await assertFolder(account, 'INBOX', 'b')
 
   await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
-  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  await cleanupImapConnectionForAccount(account.id)
   const [[pid]] = selection(account, 'INBOX')
   assert.deepEqual(await moveOneToMailbox(pid!, 'Junk'), {
     success: false,

@@ -5,7 +5,7 @@ import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
@@ -84,7 +84,7 @@ async function lineReturns(begun: readonly Transfer[]): Promise<boolean> {
 async function visitAccounts<Row extends VisitedRow>(visit: Visit<Row>): Promise<void> {
   const { caller, open } = visit
   for (const [accountId, rows] of Map.groupBy(open, resolveAccountId)) {
-    const connected = await useImapflow().createDedicatedClientResult(accountId)
+    const connected = await createDedicatedClientResult(accountId)
     if (!connected.client) {
       console.warn(`${caller}: no connection to account ${accountId}:`, connected.original)
       if (!isNetworkError(connected.original)) for (const row of rows) open.delete(row)

@@ -3,7 +3,7 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
@@ -167,7 +167,7 @@ async function scanAccounts(accounts: readonly MailAccount[]): Promise<number[]>
 
 /** Returns how many mails it has reported, and whether the connection was lost before the last one. */
 async function scanAccount(account: MailAccount): Promise<{ processed: number; isCutOff: boolean }> {
-  const connected = await useImapflow().createDedicatedClientResult(account.id)
+  const connected = await createDedicatedClientResult(account.id)
   if (!connected.client) throw connected.original ?? new Error(`no IMAP client (${connected.cause})`)
   const { client } = connected
   try {

@@ -6,7 +6,7 @@ import {
   isPassingRefusal,
 } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
-import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -42,12 +42,7 @@ export async function deleteDraftUidOnServer(
 ): Promise<void> {
   await selectFolder(client, mailboxPath)
   assertUidGeneration(client, mailboxPath, [{ uid, uidValidity }])
-  const outcome = await deleteUidRangeOrThrow(
-    client,
-    [uid],
-    'draft revision',
-    deleteSource(accountId, mailboxPath),
-  )
+  const outcome = await deleteUidsChunkedOrThrow(client, [uid], deleteSource(accountId, mailboxPath))
   if (outcome === 'flagged-only')
     console.warn(
       `[MailDraft] no UIDPLUS on this server; draft revision uid ${uid} stays \\Deleted-flagged in ${maskName(mailboxPath)}`,

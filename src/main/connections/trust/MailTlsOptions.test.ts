@@ -11,8 +11,8 @@ import { type Certificate, createAuthority } from '#test/servers/certificates.ts
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { leaseFailureToError } from '../leaseErrors.ts'
 import { isNetworkError } from '../networkErrors.ts'
-import { cleanupAllImapConnections, useImapflow } from '../useImapflow.ts'
-import { imapTlsOptions, mailTlsOptions, smtpTlsOptions } from './MailTlsOptions.ts'
+import { cleanupAllImapConnections, leaseImapClientResult, releaseImapClient } from '../useImapflow.ts'
+import { mailTlsOptions } from './MailTlsOptions.ts'
 import { warmMailTrustAnchors } from './MailTrustAnchors.ts'
 import { certificateNamesOf, certificateProblemOf, certificateProblemOfText } from './TlsVerificationError.ts'
 
@@ -39,7 +39,6 @@ const rootsFile = join(tmpdir(), `pendravell-roots-${process.pid}.pem`)
 let builtIn: string[] = []
 const accounts = provideTestAccounts()
 const servers: GullibleServer[] = []
-const { leaseImapClientResult, releaseImapClient } = useImapflow()
 
 before(async () => {
   for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
@@ -136,16 +135,16 @@ test('a server under an authority that the system trusts is trusted', async () =
 
 test('mail connections trust what the system adds, and a pinned bridge its pin alone', () => {
   const roots = [...builtIn, trusted.cert].map(pem => pem.trim())
-  const options = mailTlsOptions({ host: 'mail.example.test' })
+  const options = mailTlsOptions({ incoming_server: 'mail.example.test' }, 'incoming')
   assert.deepEqual(
     (options.ca as string[]).map(pem => pem.trim()),
     roots,
   )
   const pinned = { provider: 'protonmail', bridge_cert_pem: unknown.cert, bridge_cert_sha256: 'AA:BB' }
   const credentials = { ...pinned, incoming_server: '127.0.0.1', outgoing_server: 'localhost' }
-  assert.deepEqual(imapTlsOptions(credentials).ca, [unknown.cert])
-  assert.deepEqual(smtpTlsOptions(credentials), options)
-  assert.deepEqual(imapTlsOptions({ ...credentials, bridge_cert_sha256: '' }), options)
+  assert.deepEqual(mailTlsOptions(credentials, 'incoming').ca, [unknown.cert])
+  assert.deepEqual(mailTlsOptions(credentials, 'outgoing'), options)
+  assert.deepEqual(mailTlsOptions({ ...credentials, bridge_cert_sha256: '' }, 'incoming'), options)
 })
 
 test('a server whose certificate does not hold hears no password and is asked once', async () => {

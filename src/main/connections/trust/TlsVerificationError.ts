@@ -31,19 +31,6 @@ const PROBLEM_BY_WORDING: [RegExp, CertificateProblem][] = [
 
 const CODE_IN_TEXT = new RegExp(`(?<![A-Z_])(${[...PROBLEM_BY_CODE.keys()].join('|')})(?![A-Z_])`)
 
-/** What a pinned local bridge's changed certificate looks like, at the handshake or in the chain. */
-const CERTIFICATE_REJECTED_CODES = new Set([
-  'BRIDGE_CERT_CHANGED',
-  'DEPTH_ZERO_SELF_SIGNED_CERT',
-  'SELF_SIGNED_CERT_IN_CHAIN',
-  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
-  'UNABLE_TO_GET_ISSUER_CERT',
-  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
-  'CERT_SIGNATURE_FAILURE',
-  'CERT_UNTRUSTED',
-  'ERR_TLS_CERT_ALTNAME_INVALID',
-])
-
 const MAX_NAMES = 5
 
 /** Reads the problem out of an error or its `cause`: their codes first, then their texts. */
@@ -83,8 +70,12 @@ export function certificateNamesOf(error: unknown): string[] {
   return []
 }
 
+/** What a pinned local bridge's changed certificate looks like, at the handshake or in the chain. */
 export function isCertificateRejectedError(error: unknown): boolean {
-  return withCause(error).some(({ code }) => CERTIFICATE_REJECTED_CODES.has(textOf(code)))
+  return withCause(error).some(({ code }) => {
+    const problem = PROBLEM_BY_CODE.get(textOf(code))
+    return code === 'BRIDGE_CERT_CHANGED' || problem === 'untrusted' || problem === 'hostname'
+  })
 }
 
 function withCause(error: unknown): Record<string, unknown>[] {

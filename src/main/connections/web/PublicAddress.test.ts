@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { ipv6Bytes, isPublicAddress } from './PublicAddress.ts'
+import { isPublicAddress } from './PublicAddress.ts'
 
 test('only addresses of the public internet are public', () => {
   const isPublic = ['8.8.8.8', '100.128.0.1', '172.32.0.1', '192.0.1.1', '2a00::1', '2001:200::1']
@@ -16,14 +16,4 @@ test('only addresses of the public internet are public', () => {
   for (const address of isPublic) assert.equal(isPublicAddress(address), true, address)
   for (const address of [...isNot, null, 134_744_072])
     assert.equal(isPublicAddress(address), false, `${address}`)
-})
-
-test('the bytes of an IPv6 address', () => {
-  const zeros = Array<number>(15).fill(0)
-  assert.deepEqual(ipv6Bytes('::'), [...zeros, 0])
-  assert.deepEqual(ipv6Bytes('1234::'), [0x12, 0x34, ...zeros.slice(1)])
-  assert.deepEqual(ipv6Bytes('::1.2.3.4')?.slice(10), [0, 0, 1, 2, 3, 4])
-  for (const address of ['1::2::3', '1:2:3', '1:2:3:4:5:6:7:8:9', '::g', '::1.2.3']) {
-    assert.equal(ipv6Bytes(address), null, address)
-  }
 })

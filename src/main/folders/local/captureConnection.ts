@@ -4,7 +4,7 @@ import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import type { LeaseResult } from '#main/connections/useImapflow.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 
 // A capture deletes on the server what it has just fetched, and on a shared connection other work could select another
 // folder in between. So each account has a private one, which its captures share.
@@ -26,7 +26,7 @@ export async function withCaptureClient<T, Refused>(
 ): Promise<T | Refused> {
   for (let attempt = 1; ; attempt++) {
     const entry = entries.get(accountId) ?? {
-      connecting: useImapflow().createDedicatedClientResult(accountId),
+      connecting: createDedicatedClientResult(accountId),
       holders: 0,
     }
     entries.set(accountId, entry)

@@ -8,7 +8,7 @@ import {
   isEmailSyncActive,
   isShuttingDown,
 } from '#main/connections/SyncState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -142,7 +142,7 @@ async function waitForEndOfPass(accountId: number): Promise<void> {
     console.warn(`[sync] Timed out waiting for hydration to yield for account ${accountId} (100s)`)
     if (current.pass.extraClient) closeQuietly(current.pass.extraClient)
     await guarded('[sync] Closing the connection of the hydration failed:', async () =>
-      useImapflow().cleanupImapConnectionForAccount(accountId),
+      cleanupImapConnectionForAccount(accountId),
     )
   })
 }

@@ -1,6 +1,7 @@
+import { buildImapClientAsync } from '#main/connections/imapClientBuilder.ts'
 import { isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { leaseImapClient, releaseImapClient } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -37,7 +38,6 @@ export async function runHydrationPass(pass: HydrationPass): Promise<void> {
   const { accountId } = pass
   const mailAccount = shouldContinue(pass) && findById(accountId)
   if (!mailAccount) return
-  const { leaseImapClient, releaseImapClient } = useImapflow()
   const pooled: HydrationConnection = {
     client: await leaseImapClient(accountId),
     async reacquire() {
@@ -91,7 +91,7 @@ async function workOnFolders(pass: HydrationPass, mailAccount: MailAccount, pool
 
 /** Beside the pooled one. Whoever stops the pass closes it. */
 async function connectExtra(pass: HydrationPass): Promise<HydrationConnection> {
-  const client = await useImapflow().createParallelSyncClient(pass.accountId)
+  const client = await buildImapClientAsync(pass.accountId)
   if (!client) throw new Error('no client')
   logClientErrors(client, 'Background Hydration')
   pass.extraClient = client

@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { buildImapClientAsync } from '#main/connections/imapClientBuilder.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import {
@@ -58,7 +58,7 @@ export async function repairMissingReferences(
 async function connect(accountId: number): Promise<ImapFlow | null> {
   let client: ImapFlow | null = null
   try {
-    client = await useImapflow().createParallelSyncClient(accountId)
+    client = await buildImapClientAsync(accountId)
     if (!client) throw new Error('no client')
     logClientErrors(client, 'ReferencesRepair')
     await client.connect()

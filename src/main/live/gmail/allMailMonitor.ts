@@ -1,7 +1,7 @@
 import type { ListResponse } from 'imapflow'
 import { selectedHighestModseq } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { forgetAllMailPath, resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
@@ -72,7 +72,7 @@ async function pollUntilClosed(watch: Watch, selectModseq: bigint | undefined): 
 }
 
 async function listMailboxesViaProbe(accountId: number): Promise<ListResponse[] | null> {
-  const { client } = await useImapflow().createDedicatedClientResult(accountId)
+  const { client } = await createDedicatedClientResult(accountId)
   if (!client) return null
   const folders = await listMailboxes(client).catch(() => null)
   await closeWithGrace(client)

@@ -1,11 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
-import {
-  isSignInPaused,
-  onSignInGateChange,
-  type SignInPauseCause,
-  signInPause,
-} from '#main/connections/AccountSignInGate.ts'
+import { imapGate, isSignInPaused, type SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { clearGmailDetectionCache, isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
@@ -55,7 +50,7 @@ export function followAccountChanges(): void {
     forgetCaches(accountId)
     planRestart(accountId, SETTINGS_RESTART_DEBOUNCE_MS)
   })
-  onSignInGateChange(({ type, accountId }) => {
+  imapGate.onChange(({ type, accountId }) => {
     if (type !== 'rejected' && signInPaused.has(accountId)) planRestart(accountId, RESUME_MS[type])
   })
 }
@@ -124,7 +119,7 @@ function pauseLiveSyncForSignIn(accountId: number, cause: SignInPauseCause, erro
   void teardown(accountId)
   if (hasNewSettings) return planRestart(accountId, SETTINGS_RESTART_DEBOUNCE_MS)
   signInPaused.add(accountId)
-  const pause = signInPause(accountId)
+  const pause = imapGate.pause(accountId)
   const signInCause = pause?.cause ?? cause
   const text = pause?.detail || describeImapError(error, '') || signInCause
   updateConnectionStatus({ accountId, status: 'error', error: text, signInCause })

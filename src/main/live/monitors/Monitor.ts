@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
+import { buildImapClientWithReason } from '#main/connections/imapClientBuilder.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { authCauseOf } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 
 const IDLE_PAUSE_MS = 500
@@ -146,7 +146,7 @@ export class Monitor {
   }
 
   async #build(): Promise<ImapFlow | null> {
-    const built = await useImapflow().getClientForMailaccountResult(this.#accountId)
+    const built = await buildImapClientWithReason(this.#accountId)
     if (!built.client && !this.hasEnded) {
       this.#report(
         built.cause === 'auth-rejected' || built.cause === 'reauth-required' ? built.cause : undefined,

@@ -4,7 +4,7 @@ import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { isAccountBatchSyncing } from '#main/connections/SyncState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { findNotificationEnabledForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { handleExists } from '../events/newMail.ts'
@@ -40,7 +40,7 @@ export function createFolderPoll(
 
   /** Not over the pooled connection: a rule that runs on the new mail may need that. */
   async function fetchNewMail(changed: Map<string, PolledStatus>): Promise<void> {
-    const { client } = await useImapflow().createDedicatedClientResult(accountId)
+    const { client } = await createDedicatedClientResult(accountId)
     if (!client) return
     for (const [path, status] of changed) {
       if (signal.aborted || !isClientCurrent(client)) break

@@ -1,7 +1,7 @@
 import type { ImapFlow, ListOptions, ListResponse } from 'imapflow'
 import { specialUse as detectRole, flags as ROLE_ATTRIBUTES } from 'imapflow/lib/special-use.js'
 import { learnNamespaces, ownerOfFolder } from '#main/connections/namespaces.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { leaseImapClient, releaseImapClient } from '#main/connections/useImapflow.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { partition } from '../mails/mailPlaces.ts'
 import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from './MailboxDAO.ts'
@@ -80,7 +80,6 @@ function passRolesOn(from: ListResponse[], heirs: ListResponse[]): void {
 
 /** A listing over the account's pooled connection; null when there is none or the server did not answer. */
 export async function listMailboxesForAccount(accountId: number): Promise<ListResponse[] | null> {
-  const { leaseImapClient, releaseImapClient } = useImapflow()
   const client = await leaseImapClient(accountId)
   try {
     return client && (await listMailboxes(client))

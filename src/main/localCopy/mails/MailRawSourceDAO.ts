@@ -1,9 +1,9 @@
 import type { ImapFlow } from 'imapflow'
+import { buildImapClientAsync } from '#main/connections/imapClientBuilder.ts'
 import { isConnectionRefusedForNow, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -102,7 +102,7 @@ async function fetchFromServer(
   if (!uid || !accountId || !path) return { success: false, error: 'Missing required parameters' }
   const deadline = deadlineMs === undefined ? undefined : AbortSignal.timeout(deadlineMs)
   const open = kept?.client && !isImapConnectionClosed(kept.client) ? kept.client : null
-  const client = open ?? (await useImapflow().getClientForMailaccountAsync(accountId))
+  const client = open ?? (await buildImapClientAsync(accountId))
   if (!client) return { success: false, error: 'Could not connect to mail account' }
   if (!open) logClientErrors(client, 'MailRawSourceDAO')
   if (kept) kept.client = client

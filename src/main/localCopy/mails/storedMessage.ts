@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -64,7 +64,7 @@ export async function fetchSourceForUnlock(
     uid: row.uid,
     uidValidity: row.uid_validity,
   }
-  const connected = await useImapflow().createDedicatedClientResult(accountId)
+  const connected = await createDedicatedClientResult(accountId)
   if (!connected.client) {
     if (connected.original) throw connected.original
     return { ok: false, error: 'Mail account not connected.' }

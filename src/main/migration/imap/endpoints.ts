@@ -8,16 +8,12 @@ import {
 } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { ownPrefixOf } from '#main/connections/namespaces.ts'
-import { newImapFlow } from '#main/connections/newImapFlow.ts'
+import { loginOptions, newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
 import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { codeOf, guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
-import {
-  type MailAccountCredentials,
-  starttlsFromRow,
-} from '#main/foundation/records/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
   getCredentialRowForMailAccount,
@@ -70,8 +66,9 @@ async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailA
     }
   }
   if (mode !== 'existing' || !accountId) throw new Error(t('imapMigration.errors.invalidEndpoint'))
-  const { credentials, refreshFailure } = await prepareCredentials(accountId)
-  if (!credentials) throw new Error(t('imapMigration.errors.noCredentials'))
+  const stored = getStoredCredentialsForMailAccount(accountId)
+  if (!stored) throw new Error(t('imapMigration.errors.noCredentials'))
+  const { credentials, refreshFailure } = await prepareCredentials(accountId, stored)
   if (refreshFailure) throw reauthRequiredError()
   await ensureBridgeCertPinned(credentials)
   return credentials
@@ -80,25 +77,14 @@ async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailA
 /** A connected client outside the pool; the caller must close it. */
 export async function connectMigrationClient(endpoint: MigrationEndpoint): Promise<ImapFlow> {
   const [credentials] = await Promise.all([credentialsOf(endpoint), mailTrustAnchorsSettled()])
-  const {
-    incoming_server: host = '',
-    incoming_username: user = '',
-    oauth_access_token: accessToken,
-  } = credentials
-  const secure = Boolean(credentials.incoming_secure)
   const client = newImapFlow({
-    host,
-    port: Number(credentials.incoming_port),
-    secure,
-    doSTARTTLS: !secure && starttlsFromRow(credentials, 'incoming'),
-    auth: accessToken ? { user, accessToken } : { user, pass: credentials.incoming_password },
-    tls: imapTlsOptions(credentials),
+    ...loginOptions(credentials),
     disableCompression: credentials.provider?.toLowerCase() === 'gmail',
     socketTimeout: MIGRATION_SOCKET_TIMEOUT_MS,
     connectionTimeout: MIGRATION_CONNECTION_TIMEOUT_MS,
     logger: false,
   })
-  logClientErrors(client, `ImapMigration ${host}`)
+  logClientErrors(client, `ImapMigration ${credentials.incoming_server}`)
   try {
     await client.connect()
     if (isImapConnectionClosed(client)) throw imapConnectionGoneError()

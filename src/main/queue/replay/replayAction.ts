@@ -2,7 +2,7 @@ import { inTurn } from '#main/actions/move/activeMoves.ts'
 import { uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { applyFlagColorChunkedOrThrow, mayChangeFlag } from '#main/foundation/flags/imapFlagColors.ts'
@@ -112,7 +112,7 @@ function isBackOnGmail(
   { accountId, mailboxPath, mailPid, uid, uidValidity }: ReplayTarget,
   { newest_mail_pid: newestPid }: QueuedAction,
 ): boolean {
-  if (mailPid > 0 || !useImapflow().isGmailAccount(accountId)) return false
+  if (mailPid > 0 || !isGmailAccount(accountId)) return false
   const mailboxId = formatMailboxId(mailboxPath, accountId)
   const pid = rowHoldingUid(db, accountId, mailboxId, { uid, uidValidity }, 0)
   if (!pid) return false
@@ -267,7 +267,7 @@ function newPlaceOf(
 ): (Place & { mailPid: number }) | undefined {
   // On Gmail the rows of a mail stand for one message.
   const pid = rowInNewPlace(mailPid, accountId, {
-    newestPid: useImapflow().isGmailAccount(accountId) ? 0 : (action.newest_mail_pid ?? mailPid),
+    newestPid: isGmailAccount(accountId) ? 0 : (action.newest_mail_pid ?? mailPid),
     since: action.created_at,
     hasSynced: isAfterAwaitedSync(action.id),
   })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { writeReadState } from '#main/actions/flags/readState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
@@ -429,7 +429,7 @@ for (const road of ['online', 'offline'])
     if (road === 'offline') await whileOffline(change)
     await (await account.other('INBOX')).mailboxDelete('Work')
     // The server remembers for a while that a folder was deleted under a connection.
-    await useImapflow().cleanupImapConnectionForAccount(account.id)
+    await cleanupImapConnectionForAccount(account.id)
     if (road === 'online') await change()
     await drainQueue()
     await until(async () => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { allowSignInRetry, forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
@@ -138,7 +138,7 @@ test('an account that does not answer, or drops its line, holds up no other one'
 test('a change that waits for a server that does not answer can be taken back', async () => {
   const account = await newAccount({ plain: true })
   const id = queueMove([await account.receive('a')], 'Archive')
-  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  await cleanupImapConnectionForAccount(account.id)
   account.proxy.onCommand(/LOGIN|AUTHENTICATE/, { delay: 60_000 })
   account.proxy.commands.length = 0
   const running = processQueue()

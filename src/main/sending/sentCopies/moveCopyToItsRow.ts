@@ -13,7 +13,7 @@ export async function moveCopyToItsRow(
   if (!serverSupportsMove(client)) return false
   const move = async () => {
     if (!isMailboxSelected(client, path)) await client.mailboxOpen(path)
-    return (await moveMessages(client, uids.join(), target)) || false
+    return (await moveMessages(client, uids, target)) || false
   }
   return guarded(`[SentCopy] Job ${jobId}: the copy stays in its first folder:`, move, false)
 }

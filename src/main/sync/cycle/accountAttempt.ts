@@ -9,7 +9,7 @@ import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isAccountDeleted, isShuttingDown, setAccountBatchSyncFolder } from '#main/connections/SyncState.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { leaseImapClientResult, releaseImapClient } from '#main/connections/useImapflow.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -64,13 +64,12 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
   const hasNewSettings = () => connectionRevision(accountId) !== revision
   const shouldStop = () =>
     isShuttingDown() || isAccountDeleted(accountId) || watch.abandoned || hasNewSettings()
-  const pool = useImapflow()
   let attempt: Attempt | undefined
   let isWhole = false
   try {
     mailAccount.credentials = getStoredCredentialsForMailAccount(accountId)
     const lease = await profiler.time(`${accountTag}:lease-imap-client`, () =>
-      pool.leaseImapClientResult(accountId),
+      leaseImapClientResult(accountId),
     )
     if (!lease.client) {
       console.warn(`sync: No IMAP client for account ${accountId}`)
@@ -107,7 +106,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     }
     console.info(`[syncSingleAccount] Account ${accountId}: the stopped run ended with:`, errorMessage(error))
   } finally {
-    pool.releaseImapClient(accountId, attempt?.client)
+    releaseImapClient(accountId, attempt?.client)
     profiler.close()
   }
 

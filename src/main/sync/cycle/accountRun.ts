@@ -22,7 +22,7 @@ import {
   isShuttingDown,
 } from '#main/connections/SyncState.ts'
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -82,7 +82,7 @@ export async function syncSingleAccountGuarded(
       )
       emitProgress({ stage: 'account-failed', error: error.message, nextRetryMs })
     }
-    await useImapflow().cleanupImapConnectionForAccount(accountId)
+    await cleanupImapConnectionForAccount(accountId)
     return isAtWork && 'unfinished'
   }
 }
@@ -103,7 +103,7 @@ async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
       if (certificateProblemOf(error) && (await isKeptByNetwork(run))) return false
       const retryDelayMs = reportFailure(run, error, attempt)
       if (retryDelayMs === null) return false
-      await useImapflow().cleanupImapConnectionForAccount(accountId)
+      await cleanupImapConnectionForAccount(accountId)
       await sleep(retryDelayMs)
     }
   }

@@ -3,7 +3,7 @@ import { describeImapError, isImapConnectionClosed, isPassingRefusal } from '#ma
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -64,9 +64,7 @@ export async function visitFolder(
   }
 
   const own =
-    missing < OWN_CONNECTION_FROM_MAILS
-      ? null
-      : await useImapflow().createDedicatedClientResult(mailbox.mail_account_id)
+    missing < OWN_CONNECTION_FROM_MAILS ? null : await createDedicatedClientResult(mailbox.mail_account_id)
   try {
     // With a folder selected, the shared connection idles meanwhile; without one it would time out.
     if (own?.client) await withMailboxLock(attempt.client, 'INBOX', () => {}).catch(() => {})

@@ -4,7 +4,7 @@ import { isMailboxAlreadyExistsError, isMissingMailboxError } from '#main/connec
 import { logoutQuietly } from '#main/connections/imapOwnedClient.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
+import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 import { storeGmailLabels } from './labelCommands.ts'
@@ -44,7 +44,7 @@ export async function withLabelClient<T>(
   accountId: number,
   body: (client: ImapFlow) => Promise<T>,
 ): Promise<{ ok: true; value: T } | { ok: false; cause: LeaseFailureReason; original?: unknown }> {
-  const connected = await useImapflow().createDedicatedClientResult(accountId)
+  const connected = await createDedicatedClientResult(accountId)
   if (!connected.client) return { ok: false, cause: connected.cause, original: connected.original }
   try {
     return { ok: true, value: await body(connected.client) }
