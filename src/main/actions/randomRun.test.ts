@@ -65,6 +65,7 @@ async function runSeed(
   const allowed = new Map<string, { least: number; most: number }>()
   let lastMoved: ProcessRow[] = []
   let renumberings = 0
+  let isCopyTaken = false
 
   const deliver = (account = pick(accounts)) => {
     const subject = `m${allowed.size}`
@@ -146,8 +147,11 @@ async function runSeed(
       const [account, path] = [pick(accounts), pick(FOLDERS)]
       const mail = (await account.mailsIn(path))[0]
       if (!mail) return deliver()
-      // It may take a source copy out of the reach of the delete that waits for it.
-      if ((await app.insist('queue')).length > 0) allowed.get(mail.subject)!.most++
+      // It may take a source copy out of the reach of the delete that waits for it, or the copy of a move that was cut off.
+      if ((await app.insist('queue')).length > 0) {
+        allowed.get(mail.subject)!.most++
+        isCopyTaken = true
+      }
       await account.asOther(path, async client => {
         await client.messageCopy(String(mail.uid), pick(FOLDERS.filter(other => other !== path)), {
           uid: true,
@@ -274,8 +278,9 @@ async function runSeed(
       `${subject} is doubled: ${describeAll(copies)}`,
     )
   }
-  // After a renumbering or an action that was given up, a mail that is only marked for deletion may have a row.
-  const marked = renumberings + shown.length > 0 ? describeAll(await serverMails(true)) : []
+  // After one of these, or an action that was given up, a mail that is only marked for deletion may have a row.
+  const mayShowMarked = renumberings > 0 || isCopyTaken || shown.length > 0
+  const marked = mayShowMarked ? describeAll(await serverMails(true)) : []
   assert.deepEqual(
     describeAll(synced).filter(row => !marked.includes(row)),
     describeAll(onServers.filter(mail => ids.includes(mail.accountId))),

@@ -28,6 +28,7 @@ const FIRST_WITH_SECOND_THOUGHTS = 4_000
 const FILED_IN = { trash: 'Trash', archive: 'Archive' } as const
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
+const END_OF_MAIL = /^\.\s*$/
 /** The server takes the mail for Bob alone. */
 const REFUSE_CAROL = [/^RCPT TO:<carol/, { edit: () => 'NONE' }, 1] as const
 const startComputer = await starterOf('draftWorldProcess')
@@ -346,11 +347,12 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
     const [name, fault] = [pick(names), below(8)]
     const isForSmtp = name === 'send' && below(2) === 0
     const line = isForSmtp ? computer.smtp : computer.imap
-    const smtpCommands = hasSecondThoughts ? [...SMTP_COMMANDS, /^\.\s*$/] : SMTP_COMMANDS
+    const smtpCommands = hasSecondThoughts ? [...SMTP_COMMANDS, END_OF_MAIL] : SMTP_COMMANDS
     const command = pick(isForSmtp ? smtpCommands : IMAP_COMMANDS)
     const kill = (text: string) => {
       computer.kill()
-      return text
+      // Of a mail that the server takes while the app dies, nobody can tell afterwards that it has left.
+      return END_OF_MAIL.test(text) ? 'cut off' : text
     }
     const action = ([{ cut: 'before' }, { cut: isForSmtp ? 'before' : 'after' }, { edit: kill }] as const)[
       fault

@@ -299,7 +299,7 @@ test('a template greets nobody by the name of the sender, who is alone in "To" w
   await page.until(TAKES_KEYS)
   await page.click('button', 'Templates and snippets')
   await page.click('menuitem', 'Greeting')
-  await page.fill('first_name', 'members')
+  await page.fill('Recipient’s first name', 'members')
   await page.click('button', 'Insert')
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
   await page.until(`${text}.innerText.includes('Dear members!')`)
