@@ -18,15 +18,11 @@ export function readTag(tagId: number): TagRow | undefined {
   return db.prepare<[number], TagRow>(`${TAGS} WHERE id = ?`).get(tagId)
 }
 
+/** In the one order of every tag list. */
 export function getAllTags(): MailTag[] {
   const rows = db.prepare<[], TagRow>(`${TAGS} ORDER BY id`).all()
   const tags = rows.map(row => new MailTag({ ...row, origin: tagOrigin(row.id) }))
-  return sortTags(tags, getLocale())
-}
-
-/** The one order of every tag list. */
-export function sortTags<Tag extends { name?: string | null }>(tags: readonly Tag[], locale: string): Tag[] {
-  return sortByText(tags, tag => tag.name, locale)
+  return sortByText(tags, tag => tag.name, getLocale())
 }
 
 /** Tells whether the tag came from another program, so that deleting it here may mean hiding it. */

@@ -9,7 +9,6 @@ import { installedThunderbirdTags } from '#main/migration/thunderbird/Thunderbir
 import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
 import { primaryKeyword, tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from './keywords/tagAdoption.ts'
-import { mainTagNamer } from './MainTagNamer.ts'
 import { classifyServerKeyword, readSpelledOutKeyword, spelledOutKeyword } from './TagKeywordCodec.ts'
 import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
 import { assignTag, copiesOfPids } from './tagAssignments.ts'
@@ -69,7 +68,7 @@ export async function importedTagsOf(
         ? (spelledOut.find(({ key }) => key === keyword) ??
           (definedBy ?? installedThunderbirdTags()).get(normalizeLabel(keyword)))
         : undefined
-      const tag = resolveOrAdoptKeyword(defined?.key ?? keyword, mainTagNamer, defined)
+      const tag = resolveOrAdoptKeyword(defined?.key ?? keyword, defined)
       if (!tag) continue
       if (tag.created) announceTagsUpdated()
       tags.set(tag.tagId, { tagId: tag.tagId, keyword: primaryKeyword(tag.tagId) ?? keyword.trim() })

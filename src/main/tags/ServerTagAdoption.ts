@@ -11,22 +11,14 @@ import { refreshMailboxCountersSoon } from '#main/localCopy/folders/mailboxCount
 import { buildMailUpdateByPidNamedSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { withOwnDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { queueOwesMail, queueOwesMessage } from './keywords/queuedFlagWrites.ts'
-import { isTagWriteRecent } from './keywords/RecentTagWrites.ts'
-import {
-  type KeywordSyncOutcome,
-  type RemovalContext,
-  syncServerKeywords,
-} from './keywords/ServerKeywordSync.ts'
-import { keywordsOf } from './keywords/TagKeywordStore.ts'
+import { queueOwesMail } from './keywords/queuedFlagWrites.ts'
+import { type RemovalContext, syncServerKeywords } from './keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from './keywords/tagAdoption.ts'
 import { inTagTransaction } from './keywords/tagSnapshot.ts'
 import { readTag } from './MailTagDAO.ts'
-import { mainTagNamer } from './MainTagNamer.ts'
-import { mdnSentFlagPatch, redirectedFlagPatch } from './marks/flagPatches.ts'
+import { markColumnsOf } from './marks/flagPatches.ts'
 import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
 import { writeAssignmentEvents } from './tagHistory.ts'
-import { LABEL_TAG_COLOR } from './tagNameRules.ts'
 
 /** What the syncs call with the flags and labels that a server reports. */
 
@@ -36,19 +28,14 @@ interface FlagReportContext extends Partial<Omit<RemovalContext, 'oldFlags'>> {
 }
 
 /** Turns the keywords of one copy into tags; with `removal` also drops those that another program took off. */
-export function adoptServerTags(
-  pid: number,
-  rawFlags: unknown,
-  removal?: RemovalContext | null,
-): KeywordSyncOutcome {
-  const outcome = syncServerKeywords(pid, { rawFlags, removal }, mainTagNamer)
+export function adoptServerTags(pid: number, rawFlags: unknown, removal?: RemovalContext | null): void {
+  const outcome = syncServerKeywords(pid, { rawFlags, removal })
   guarded('[tags] history for tags removed on the server failed:', () => {
     for (const tag of outcome.removed.map(readTag)) {
       if (tag) void writeAssignmentEvents(tag, new Map([[pid, false]]), () => false, { actor: 'imap_sync' })
     }
   })
   if (outcome.added.length + outcome.removed.length + outcome.createdTags > 0) announceTagsUpdated()
-  return outcome
 }
 
 /** Writes one reported flag state of a mail and follows it with the tags. Never throws. */
@@ -78,21 +65,9 @@ export function applyFlagsAndSyncTagsForPid(
   if (before.mailbox_id) refreshMailboxCountersSoon(before.mailbox_id)
 }
 
-/** What a reconcile of a message's Gmail labels must respect. */
-export function serverTagGuard(accountId: number, identity: string) {
-  return {
-    /** The local tags lead until the queue has run. */
-    busy: queueOwesMessage({ accountId, identity }),
-    recent: (tagId: number): boolean => isTagWriteRecent(accountId, identity, tagId),
-    keywordsOf: (tagId: number): string[] => keywordsOf(tagId),
-  }
-}
-
 /** Makes a tag for each label that has none and may have one. */
 export function tagIdsForGmailLabels(labels: Iterable<string>): number[] {
-  const tags = inTagTransaction(() =>
-    Array.from(labels, label => resolveOrAdoptLabel(label, LABEL_TAG_COLOR)),
-  )
+  const tags = inTagTransaction(() => Array.from(labels, label => resolveOrAdoptLabel(label)))
   return [...new Set(tags.flatMap(tag => (tag ? [tag.tagId] : [])))]
 }
 
@@ -122,8 +97,7 @@ function writeFlags(
     const columns = {
       flags: JSON.stringify(flags),
       flag_color,
-      ...mdnSentFlagPatch(flags),
-      ...redirectedFlagPatch(flags),
+      ...markColumnsOf(flags),
     }
     prepared(db, buildMailUpdateByPidNamedSql(Object.keys(columns))).run({ ...columns, pid })
   }

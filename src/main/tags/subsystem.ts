@@ -10,7 +10,6 @@ import { readTagsOfConversations } from './conversationTags.ts'
 import { forgetAllHeldBack } from './keywords/HeldBackTagChanges.ts'
 import { listHiddenTags } from './keywords/hiddenTags.ts'
 import { getAllTags, getMailsForTag, getTagUsageCounts, searchTags } from './MailTagDAO.ts'
-import { mainTagNamer } from './MainTagNamer.ts'
 
 export const tagsSubsystem: Subsystem<TagRequests> = {
   requests: {
@@ -30,7 +29,7 @@ export const tagsSubsystem: Subsystem<TagRequests> = {
     'set-tags-color': (_event, tagIds, color) => setTagsColor(tagIds, color),
     'hide-tags': (_event, tagIds) => hideTags(tagIds),
     'show-hidden-tag': (_event, group) => showHiddenTag(String(group ?? '')),
-    'get-hidden-tags': () => listHiddenTags(mainTagNamer),
+    'get-hidden-tags': () => listHiddenTags(),
     'get-tag-usage-counts': () => getTagUsageCounts(),
     'get-all-mailtags': () => getAllTags(),
     'search-tags': (_event, term, limit) => searchTags(term, limit),

@@ -39,7 +39,7 @@ import {
 import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
-import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
+import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import { keepFirstCopy } from '../copy/firstCopy.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
@@ -288,7 +288,7 @@ async function settleArrivals(
       identity: mail.messageId,
       tags: tagsOf({ ...mail, ...target }),
     }))
-    await labelCarriedTags(connection.client(), target.accountId, target.path, labelled)
+    await writeTagLabels(connection.client(), target.accountId, target.path, labelled)
   })
   settleAccountChange(pidsOf(placed))
   settleThreadsOf(leftThreads)

@@ -2,11 +2,11 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { formatLocale, getLocale, t } from '#main/i18n/mainI18n.ts'
+import { formatLocale, t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { readTagsOfConversations } from '#main/tags/conversationTags.ts'
-import { getAllTags, sortTags } from '#main/tags/MailTagDAO.ts'
+import { getAllTags } from '#main/tags/MailTagDAO.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { tagStatesByRows } from '#main/tags/shared/tagSelectionState.ts'
 import { getNoteForPid } from '#main/triage/NoteDAO.ts'
@@ -107,7 +107,7 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
 function tagsEntry({ page, request, selection, assignedTags, asking }: MessageMenuContext): MenuItem | null {
   if (!readSetting(tagSettings.enabled) || !assignedTags) return null
   const states = tagStatesByRows(pidsOf(selection), pid => assignedTags.get(pid) ?? [], request.unitPids)
-  const tags = sortTags(getAllTags(), getLocale()).map(({ id, name, color_hex }): MenuItem => {
+  const tags = getAllTags().map(({ id, name, color_hex }): MenuItem => {
     const checked = states.get(id) === 'on'
     return {
       type: 'checkbox',

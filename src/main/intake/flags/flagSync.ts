@@ -19,7 +19,7 @@ import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagAct
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { dueRecheckCopies, type RemovalContext } from '#main/tags/keywords/ServerKeywordSync.ts'
-import { mdnSentFlagPatch, redirectedFlagPatch } from '#main/tags/marks/flagPatches.ts'
+import { markColumnsOf } from '#main/tags/marks/flagPatches.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { fetchMessagesInBatches, isCondstoreActive } from '../fetchInBatches.ts'
 import { applyLabelsAsTags } from '../pipeline/gmailLabels.ts'
@@ -119,7 +119,7 @@ function keywordRemovalFor(
 function writeFlags(row: FlagRow, flags: string[], carriesColors: boolean): boolean {
   const update: MailRow = flagsJsonEquivalent(row.flags, flags)
     ? {}
-    : { flags: JSON.stringify(flags), ...mdnSentFlagPatch(flags), ...redirectedFlagPatch(flags) }
+    : { flags: JSON.stringify(flags), ...markColumnsOf(flags) }
   const color = flagColorForServerFlags(flags, row.flag_color, carriesColors)
   if (color !== normalizeFlagColor(row.flag_color)) update.flag_color = color
   try {
@@ -219,7 +219,7 @@ export function isSelectedGeneration({ client, mailboxPath, uidValidity }: Selec
 /** Looks again at the mails whose tag change was held back; returns how many. On Gmail the All Mail poll does. */
 export async function recheckHeldBackTagChanges(params: SelectedFolderParams): Promise<number> {
   if (params.isGmail || !isSelectedGeneration(params)) return 0
-  const uids = dueRecheckCopies(params.mailboxId, Date.now()).map(copy => copy.uid)
+  const uids = dueRecheckCopies(params.mailboxId).map(copy => copy.uid)
   if (uids.length > 0) await refreshFlagsForUids({ ...params, uids })
   return uids.length
 }

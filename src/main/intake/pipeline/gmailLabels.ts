@@ -6,7 +6,6 @@ import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/Recen
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
-import { LABEL_TAG_COLOR } from '#main/tags/tagNameRules.ts'
 import { activeSyncProfiler } from '../SyncProfiler.ts'
 
 const SYSTEM_LABELS = new Set([
@@ -39,19 +38,18 @@ export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null 
 }
 
 function assignLabels(pid: number, labels: string[]): void {
-  const now = Date.now()
   const [copy] = copiesOfPids([pid])
-  if (!copy || holdBackLabelsWhileQueued(copy, now)) return
+  if (!copy || holdBackLabelsWhileQueued(copy)) return
   const { accountId, identity, mailboxId } = copy
   for (const label of labels) {
-    const tagId = resolveOrAdoptLabel(label, LABEL_TAG_COLOR)?.tagId
+    const tagId = resolveOrAdoptLabel(label)?.tagId
     if (!tagId) continue
     const assignment = { tagId, accountId, identity }
-    if (!isTagWriteRecent(accountId, identity, tagId, now)) {
+    if (!isTagWriteRecent(accountId, identity, tagId)) {
       prepared(db, ASSIGN_LABEL_TAG).run(assignment)
     } else if (!prepared(db, IS_ASSIGNED).get(assignment)) {
       // The user has just removed the tag, and the server may not know yet.
-      requestRefetch(pid, { accountId, mailboxId }, now + RECENT_TAG_WRITE_MS, now)
+      requestRefetch(pid, { accountId, mailboxId }, RECENT_TAG_WRITE_MS)
     }
   }
 }

@@ -17,7 +17,7 @@ const MAX_NOTES = 50
  * All Mail is selected, where one search finds any message. A failure ends none of the notes.
  */
 export async function recheckHeldBackInAllMail(client: ImapFlow, accountId: number): Promise<void> {
-  const notes = claimDueForAccount(accountId, Date.now(), MAX_NOTES)
+  const notes = claimDueForAccount(accountId, MAX_NOTES)
   const pidByUid = new Map<number, number>()
   const gone: number[] = []
   try {
@@ -41,7 +41,7 @@ export async function recheckHeldBackInAllMail(client: ImapFlow, accountId: numb
     }
   } catch (error) {
     for (const note of notes.filter(({ pid }) => !gone.includes(pid))) {
-      requestRefetch(note.pid, note, Date.now() + HELD_BACK_RETRY_MS)
+      requestRefetch(note.pid, note, HELD_BACK_RETRY_MS)
     }
     throw error
   }

@@ -183,7 +183,7 @@ for (const look of ['first', 'second']) {
     if (look === 'first') await runAllMailPollPass(watch, undefined)
     else {
       const copy = { accountId: account.id, mailboxId: account.mailboxId('INBOX') }
-      requestRefetch(account.rows('INBOX')[0]!.pid, copy, 0)
+      requestRefetch(account.rows('INBOX')[0]!.pid, copy)
       await recheckHeldBackInAllMail(client, account.id)
     }
     assert.equal(marking.mock.callCount(), 1)

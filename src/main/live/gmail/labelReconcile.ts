@@ -7,16 +7,14 @@ import { wasWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { planLabelReconcile } from '#main/tags/gmail/GmailLabelReconcile.ts'
-import { markLabelsSeenOnMail } from '#main/tags/gmail/GmailLabelSeen.ts'
+import { markLabelSeen } from '#main/tags/gmail/GmailLabelSeen.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { mayDeleteAssignment, serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
-import { RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
+import { queueOwesMessage } from '#main/tags/keywords/queuedFlagWrites.ts'
+import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { QUEUE_RETRY_MS } from '#main/tags/keywords/ServerKeywordSync.ts'
-import {
-  applyFlagsAndSyncTagsForPid,
-  serverTagGuard,
-  tagIdsForGmailLabels,
-} from '#main/tags/ServerTagAdoption.ts'
+import { keywordsOf } from '#main/tags/keywords/TagKeywordStore.ts'
+import { applyFlagsAndSyncTagsForPid, tagIdsForGmailLabels } from '#main/tags/ServerTagAdoption.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 
@@ -75,28 +73,28 @@ function isUserLabel(label: string): boolean {
 
 function reconcile(row: LabelledRow, labels: string[], keywords: Set<string>): void {
   const { pid, accountId, identity } = row
-  const guard = identity?.includes('@') ? serverTagGuard(accountId, identity) : null
-  if (guard?.busy) return requestRefetch(pid, row, Date.now() + QUEUE_RETRY_MS)
+  const isKnown = identity?.includes('@') === true
+  // The local tags lead until the queue has run.
+  if (isKnown && queueOwesMessage({ accountId, identity })) return requestRefetch(pid, row, QUEUE_RETRY_MS)
   const wanted = labels.length > 0 ? tagIdsForGmailLabels(labels) : []
-  if (!guard || !identity) return
+  if (!isKnown) return
 
   const before = assignmentsOf(row)
   const plan = planLabelReconcile({
     desiredIds: new Set(wanted),
     currentIds: new Set(before.keys()),
-    recent: guard.recent,
-    mayDelete: tagId => mayDeleteAssignment(guard.keywordsOf(tagId), keywords),
+    recent: tagId => isTagWriteRecent(accountId, identity, tagId),
+    mayDelete: tagId => mayDeleteAssignment(keywordsOf(tagId), keywords),
     labelSeen: tagId => before.get(tagId) === 1,
     writesLabels: writesGmailLabels(db, accountId),
   })
-  if (plan.heldBack) requestRefetch(pid, row, Date.now() + RECENT_TAG_WRITE_MS)
+  if (plan.heldBack) requestRefetch(pid, row, RECENT_TAG_WRITE_MS)
   for (const tagId of plan.add) {
     db.prepare(`
       INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
       VALUES (@tagId, @accountId, @identity, 'message-id')`).run({ ...row, tagId })
   }
-  const unseen = wanted.filter(tagId => before.get(tagId) !== 1)
-  if (unseen.length > 0) markLabelsSeenOnMail(accountId, identity, unseen)
+  for (const tagId of wanted) if (before.get(tagId) !== 1) markLabelSeen(accountId, tagId, [identity])
   for (const tagId of plan.remove) {
     db.prepare(`DELETE FROM mail_tag_metadata WHERE tag_id = @tagId AND ${OF_MAIL}`).run({ ...row, tagId })
   }

@@ -13,7 +13,6 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { tagIdForKeyword, tagIdForName } from '#main/tags/keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
-import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
 import type { ParsedMailFolder, ParsedRule } from '../importModel.ts'
 import type { RuleImportResult } from '../importResults.ts'
@@ -154,7 +153,7 @@ function tagIdForImportedKey(value: string): number | undefined {
   if (!keyword) return undefined
   const known = tagIdForKeyword(keyword)
   if (known) return known
-  const adopted = resolveOrAdoptKeyword(keyword, mainTagNamer)
+  const adopted = resolveOrAdoptKeyword(keyword)
   if (adopted?.created) announceTagsUpdated()
   return adopted?.tagId ?? tagIdForName(keyword) ?? undefined
 }

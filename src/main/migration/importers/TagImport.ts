@@ -46,7 +46,7 @@ function storeTag(source: ParsedTag, name: string, keyword: string | undefined) 
   const byKeyword = keyword ? tagIdForKeyword(keyword) : null
   const byName = tagIdForName(name)
   const existing = byKeyword ?? byName
-  const hiddenGroup = keyword ? hiddenGroupOf('keyword', keyword) : null
+  const hiddenGroup = keyword ? hiddenGroupOf(keyword) : null
   const formerId = hiddenGroup ? freeIdOfHiddenTag(hiddenGroup) : null
   const tagId = existing ?? insertTag({ name, color }, formerId)
   const stored = readTag(tagId)!

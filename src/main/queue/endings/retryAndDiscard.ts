@@ -160,7 +160,7 @@ function followServerAgain({ action_type, mail_account_id, payload }: QueuedActi
     `,
     ).all(JSON.stringify(actionMailPids(payload)))
     for (const { pid, ...copy } of copies) {
-      requestRefetch(pid, copy, Date.now())
+      requestRefetch(pid, copy)
       accountIds.add(copy.accountId)
     }
   }

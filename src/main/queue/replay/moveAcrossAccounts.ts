@@ -10,7 +10,7 @@ import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
-import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
+import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
 import { type AppendTarget, appendCheckingLanding, fetchForAppend } from '../checkedAppend.ts'
 import {
@@ -160,7 +160,7 @@ async function finishArrived(
       const identity = identities[index]
       return uid && identity ? [{ uid, identity, tags: tagsOf(target, mail) }] : []
     })
-    await labelCarriedTags(
+    await writeTagLabels(
       there.client(),
       target.accountId,
       target.path,

@@ -317,7 +317,7 @@ async function replayFlagColor(
   )
   if (gone) return gone
   const copy = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
-  for (const { mailPid } of mails) if (mailPid > 0) requestRefetch(mailPid, copy, Date.now())
+  for (const { mailPid } of mails) if (mailPid > 0) requestRefetch(mailPid, copy)
   explainRefusal(accountId, readOnlyFolderError())
   return null
 }

@@ -64,7 +64,7 @@ export async function syncFolderFlags(
     await recheckHeldBackTagChanges(folder)
     // The MODSEQ is stored all the same, or a large folder would be read anew while a single change waits.
     const copy = { accountId: mailAccount.id, mailboxId: mailbox.id }
-    if (!isGmail) for (const pid of deferredPids) requestRefetch(pid, copy, Date.now())
+    if (!isGmail) for (const pid of deferredPids) requestRefetch(pid, copy)
     return isComplete && !isImapConnectionGone(client)
   } catch (error) {
     console.error(

@@ -10,7 +10,6 @@ import { hideTagServerKeywords, restoreHiddenTag } from '../keywords/hiddenTags.
 import { adoptTagsFromStoredFlags } from '../keywords/storedFlagsAdoption.ts'
 import { inTagTransaction } from '../keywords/tagSnapshot.ts'
 import { readTag } from '../MailTagDAO.ts'
-import { mainTagNamer } from '../MainTagNamer.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
 import { announceCatalogueChange, showTagToast } from './catalogueNews.ts'
 import { deleteTagRow } from './tagDeletion.ts'
@@ -36,7 +35,7 @@ export function hideTags(tagIds: unknown): { hidden: number } {
  * those of all mails.
  */
 export async function showHiddenTag(group: string): Promise<boolean> {
-  const restored = inTagTransaction(() => restoreHiddenTag(group, mainTagNamer))
+  const restored = inTagTransaction(() => restoreHiddenTag(group))
   if (!restored) return false
   if (restored.formerId) followTag(restored.formerId, restored.tagId)
   if (restored.labels.length > 0) {

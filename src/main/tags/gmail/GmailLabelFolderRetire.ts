@@ -15,7 +15,6 @@ import type { LabelFoldersReport } from '../channels.ts'
 import { tagIdForLabel } from '../keywords/TagKeywordStore.ts'
 import { resolveOrAdoptLabel } from '../keywords/tagAdoption.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
-import { LABEL_TAG_COLOR } from '../tagNameRules.ts'
 import { gmailLabelPathsOf, type ListEntry } from './GmailLabelListDiff.ts'
 
 const MAILS_PER_TURN = 200
@@ -97,7 +96,7 @@ function retiredFoldersOf(accountId: number, folders: readonly FolderRow[]): Ret
   )
   const tagIdOf = ({ id, path }: FolderRow) => {
     if (!named.includes(id) || !isWritableGmailLabel(path)) return null
-    return tagIdForLabel(path) ?? resolveOrAdoptLabel(path, LABEL_TAG_COLOR)?.tagId ?? null
+    return tagIdForLabel(path) ?? resolveOrAdoptLabel(path)?.tagId ?? null
   }
   return new Map(
     folders.map(folder => [folder.id, { accountId, label: folder.path, tagId: tagIdOf(folder) }]),

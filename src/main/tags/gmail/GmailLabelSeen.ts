@@ -6,15 +6,13 @@ import { registerTagLabel } from '../keywords/TagKeywordStore.ts'
 const OF_IDENTITIES = `
   tag_id = @tagId AND mail_account_id = @accountId AND identity IN (SELECT value FROM json_each(@identities))`
 
-/** Changes existing assignments only; returns how many. */
-function markLabelSeen(accountId: number, tagId: number, identities: Iterable<string>): number {
-  return db
-    .prepare(`UPDATE mail_tag_metadata SET label_seen = 1 WHERE label_seen = 0 AND ${OF_IDENTITIES}`)
-    .run({ accountId, tagId, identities: JSON.stringify([...identities]) }).changes
-}
-
-export function markLabelsSeenOnMail(accountId: number, identity: string, tagIds: Iterable<number>): number {
-  return [...tagIds].reduce((changed, tagId) => changed + markLabelSeen(accountId, tagId, [identity]), 0)
+/** Changes existing assignments only. */
+export function markLabelSeen(accountId: number, tagId: number, identities: string[]): void {
+  db.prepare(`UPDATE mail_tag_metadata SET label_seen = 1 WHERE label_seen = 0 AND ${OF_IDENTITIES}`).run({
+    accountId,
+    tagId,
+    identities: JSON.stringify(identities),
+  })
 }
 
 /** After the app set the label on these messages: it stands for the tag from now on. */
@@ -28,11 +26,11 @@ export function noteLabelSet(accountId: number, tagId: number, label: string, id
 export function assignedIdentities(
   accountId: number,
   tagId: number,
-  identities: Iterable<string>,
+  identities: string[],
   { labelUnseenOnly = false } = {},
 ): Set<string> {
   const assigned = db.prepare<object, string>(
     `SELECT identity FROM mail_tag_metadata WHERE ${OF_IDENTITIES} ${labelUnseenOnly ? 'AND label_seen = 0' : ''}`,
   )
-  return new Set(assigned.pluck().all({ accountId, tagId, identities: JSON.stringify([...identities]) }))
+  return new Set(assigned.pluck().all({ accountId, tagId, identities: JSON.stringify(identities) }))
 }

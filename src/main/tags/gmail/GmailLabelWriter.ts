@@ -65,18 +65,6 @@ export function mailLabelState(states: ReadonlyMap<number, LabelWriteState> | un
   return LABEL_WRITE_STATES.find(state => present.has(state)) ?? 'skipped'
 }
 
-/** After mails came into a Gmail account with their tags. Returns how many labels were set. */
-export async function labelCarriedTags(
-  client: ImapFlow,
-  accountId: number,
-  path: string,
-  targets: readonly LabelWriteTarget[],
-): Promise<number> {
-  const states = await writeTagLabels(client, accountId, path, targets)
-  return [...states.values()].flatMap(ofMail => [...ofMail.values()]).filter(state => state === 'labelled')
-    .length
-}
-
 /** The label that the tag is written as; null when it may not be written as one and stays a keyword. */
 export function writableLabelOf(tagId: number): string | null {
   const label = labelToWrite(tagId) ?? tagNameOf(tagId)

@@ -1,11 +1,12 @@
 import type { ImapFlow, ListResponse } from 'imapflow'
-import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { IMAP_UID_CHUNK_SIZE, usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
-import { resolveUidByMessageId } from '../changes/messageIdLookup.ts'
 import {
   failureOf,
   type StoreTagOptions,
@@ -117,7 +118,7 @@ async function clearInAllMail(removal: Removal): Promise<void> {
 
   await withMailboxLock(client, path, async () => {
     for (const uid of uids) {
-      const found = await resolveUidByMessageId(client, messageIds.get(uid))
+      const found = await uidOfMessage(client, messageIds.get(uid))
       if (found === null) continue
       const readSpellings = async () => {
         const read = (await fetchGmailLabelsForUids(client, [found])).get(found)
@@ -151,7 +152,7 @@ async function clearInLabelFolders(removal: Removal): Promise<void> {
     await withMailboxLock(client, path, async () => {
       for (const [uid, spellings] of pending) {
         if (!spellings.map(normalizeLabel).includes(label)) continue
-        const found = await resolveUidByMessageId(client, removal.messageIds.get(uid))
+        const found = await uidOfMessage(client, removal.messageIds.get(uid))
         if (found === null) continue
         isAnyResolved = true
         await guarded("[gmail-labels] could not delete a mail in its label's folder:", () =>
@@ -179,6 +180,19 @@ async function keepStillLabelled(removal: Removal): Promise<void> {
 
 function wantedAmong(removal: Removal, labels: string[]): string[] {
   return labels.filter(label => removal.labels.has(normalizeLabel(label)))
+}
+
+/** Of a message in the selected folder; null unless exactly one has the Message-ID. Throws when the connection is gone. */
+async function uidOfMessage(client: ImapFlow, messageId: string | null | undefined): Promise<number | null> {
+  const plain = plainMessageId(messageId ?? '')
+  // A search for the empty text would hit any mail.
+  if (plain === '') return null
+  for (const search of [{ header: { 'Message-ID': plain } }, { gmraw: `rfc822msgid:${plain}` }]) {
+    const hits = usableUids(await client.search(search, { uid: true }).catch(() => []))
+    if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+    if (hits.length === 1) return hits[0]!
+  }
+  return null
 }
 
 async function findFolder(

@@ -24,10 +24,12 @@ interface HeldBackChange extends CopyPlace {
   lost: readonly string[]
   /** Its flags must be fetched again. */
   refetch: boolean
-  notBefore: number
+  /** Until somebody may look again. */
+  waitMs: number
 }
 
-interface HeldBackNote extends HeldBackCopy, HeldBackChange {
+interface HeldBackNote extends HeldBackCopy, Omit<HeldBackChange, 'waitMs'> {
+  notBefore: number
   firstAt: number
   attempts: number
 }
@@ -35,43 +37,43 @@ interface HeldBackNote extends HeldBackCopy, HeldBackChange {
 const notes = new Map<number, HeldBackNote>()
 
 /** Replaces the note with what a look at the copy's complete state held back; its limits keep counting. */
-export function settleKeywordEdges(pid: number, next?: HeldBackChange | null, now = Date.now()): void {
+export function settleKeywordEdges(pid: number, next?: HeldBackChange): void {
   const lost = keywordList(next?.lost ?? [])
   if (!next || (lost.length === 0 && !next.refetch)) {
     notes.delete(pid)
     return
   }
-  const { firstAt, attempts } = liveNote(pid, now) ?? { firstAt: now, attempts: 0 }
-  const { accountId, mailboxId, refetch, notBefore } = next
-  keep({ pid, accountId, mailboxId, lost, refetch, notBefore, firstAt, attempts })
+  const { accountId, mailboxId, refetch, waitMs } = next
+  const now = Date.now()
+  const { firstAt, attempts } = liveNote(pid) ?? { firstAt: now, attempts: 0 }
+  keep({ pid, accountId, mailboxId, lost, refetch, notBefore: now + waitMs, firstAt, attempts })
 }
 
-export function requestRefetch(pid: number, copy: CopyPlace, notBefore: number, now = Date.now()): void {
-  const earlier = liveNote(pid, now)
-  const later = Math.max(notBefore, earlier?.notBefore ?? 0)
-  settleKeywordEdges(pid, { ...copy, lost: earlier?.lost ?? [], refetch: true, notBefore: later }, now)
+export function requestRefetch(pid: number, copy: CopyPlace, waitMs = 0): void {
+  const { lost = [], notBefore = 0 } = liveNote(pid) ?? {}
+  settleKeywordEdges(pid, { ...copy, lost, refetch: true, waitMs: Math.max(waitMs, notBefore - Date.now()) })
 }
 
-export function heldBackLost(pid: number, now = Date.now()): readonly string[] {
-  return liveNote(pid, now)?.lost ?? []
+export function heldBackLost(pid: number): readonly string[] {
+  return liveNote(pid)?.lost ?? []
 }
 
 /** The wish for a fresh look stays until a reconcile has really seen the copy: the fetch may fail unreported. */
-export function claimDueForMailbox(mailboxId: string, now = Date.now()): HeldBackCopy[] {
-  return claim(note => note.mailboxId === mailboxId, now, Infinity).map(copyOf)
+export function claimDueForMailbox(mailboxId: string): HeldBackCopy[] {
+  return claim(note => note.mailboxId === mailboxId).map(copyOf)
 }
 
 /** Spends the wish for a fresh look: Gmail's reconciles never settle a note, they ask again. */
-export function claimDueForAccount(accountId: number, now = Date.now(), limit = Infinity): HeldBackCopy[] {
-  const claimed = claim(note => note.accountId === accountId, now, limit)
+export function claimDueForAccount(accountId: number, limit: number): HeldBackCopy[] {
+  const claimed = claim(note => note.accountId === accountId, limit)
   for (const note of claimed) note.refetch = false
   return claimed.map(copyOf)
 }
 
-export function hasDueForMailbox(mailboxId: string, now = Date.now()): boolean {
+export function hasDueForMailbox(mailboxId: string): boolean {
   return notes
     .values()
-    .some(note => note.mailboxId === mailboxId && note.notBefore <= now && !isSpent(note, now))
+    .some(note => note.mailboxId === mailboxId && note.notBefore <= Date.now() && !isSpent(note))
 }
 
 export function forgetHeldBack(pids: Iterable<number>): void {
@@ -83,27 +85,28 @@ export function forgetAllHeldBack(): void {
   notes.clear()
 }
 
-export function snapshotHeldBack(now = Date.now()): HeldBackNote[] {
-  return [...notes.values()].filter(note => !isSpent(note, now))
+export function snapshotHeldBack(): HeldBackNote[] {
+  return [...notes.values()].filter(note => !isSpent(note))
 }
 
 /** Returns how many of the saved notes were taken; a note made since the start wins. */
-export function restoreHeldBack(saved: unknown, now = Date.now()): number {
+export function restoreHeldBack(saved: unknown): number {
   let restored = 0
   for (const entry of Array.isArray(saved) ? saved.filter(isSavedNote) : []) {
-    const note = { ...entry, lost: keywordList(entry.lost), firstAt: Math.min(entry.firstAt, now) }
-    if (notes.has(note.pid) || isSpent(note, now)) continue
+    const note = { ...entry, lost: keywordList(entry.lost), firstAt: Math.min(entry.firstAt, Date.now()) }
+    if (notes.has(note.pid) || isSpent(note)) continue
     keep(note)
     restored++
   }
   return restored
 }
 
-function claim(isWanted: (note: HeldBackNote) => boolean, now: number, limit: number): HeldBackNote[] {
+function claim(isWanted: (note: HeldBackNote) => boolean, limit = Infinity): HeldBackNote[] {
+  const now = Date.now()
   const claimed: HeldBackNote[] = []
   for (const note of notes.values().filter(isWanted)) {
     if (claimed.length >= limit) break
-    if (isSpent(note, now)) {
+    if (isSpent(note)) {
       notes.delete(note.pid)
     } else if (note.notBefore <= now) {
       note.attempts++
@@ -119,20 +122,19 @@ function keep(note: HeldBackNote): void {
   notes.set(note.pid, note)
 }
 
-function liveNote(pid: number, now: number): HeldBackNote | undefined {
+function liveNote(pid: number): HeldBackNote | undefined {
   const note = notes.get(pid)
-  if (note && isTooOld(note, now)) notes.delete(pid)
+  if (note && isTooOld(note)) notes.delete(pid)
   return notes.get(pid)
 }
 
-function isSpent(note: HeldBackNote, now: number): boolean {
+function isSpent(note: HeldBackNote): boolean {
   const hasWork = note.refetch || note.lost.length > 0
-  return !hasWork || isTooOld(note, now) || note.attempts >= MAX_LOOKS
+  return !hasWork || isTooOld(note) || note.attempts >= MAX_LOOKS
 }
 
 /** Nobody looks behind a closed lid, or while the app is closed. */
-const isTooOld = ({ attempts, firstAt }: HeldBackNote, now: number) =>
-  attempts > 0 && now - firstAt > MAX_AGE_MS
+const isTooOld = ({ attempts, firstAt }: HeldBackNote) => attempts > 0 && Date.now() - firstAt > MAX_AGE_MS
 
 function copyOf({ pid, accountId, mailboxId }: HeldBackNote): HeldBackCopy {
   return { pid, accountId, mailboxId }

@@ -10,12 +10,11 @@ let saved = '[]'
 /** Writes only what has changed. Synchronous, so that it also serves when the system logs the user off. Never throws. */
 export function saveHeldBackTagChanges(): number {
   if (!db?.open) return 0
-  const now = Date.now()
   try {
-    const notes = snapshotHeldBack(now)
+    const notes = snapshotHeldBack()
     const text = JSON.stringify(notes)
     if (text === saved) return notes.length
-    writeNote(SAVED_KEY, notes.length > 0 ? JSON.stringify({ savedAt: now, notes }) : null, db)
+    writeNote(SAVED_KEY, notes.length > 0 ? JSON.stringify({ savedAt: Date.now(), notes }) : null, db)
     saved = text
     return notes.length
   } catch (error) {

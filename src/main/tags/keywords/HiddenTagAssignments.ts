@@ -1,5 +1,4 @@
 import type { Connection } from '#main/database/connection.ts'
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
 
@@ -26,8 +25,8 @@ const FORGET = `
       SELECT hidden_group FROM ignored_tag_keywords
       WHERE kind = 'keyword' AND value IN (SELECT value FROM json_each(@keywords)))`
 
-export function keepHiddenAssignments(tagId: number, group: string): number {
-  return tableExists(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
+export function keepHiddenAssignments(tagId: number, group: string): void {
+  db.prepare(KEEP).run({ group, tagId })
 }
 
 /** Another device has taken the keywords off the mail. */
@@ -37,7 +36,6 @@ export function forgetHiddenAssignments(pid: number, keywords: readonly string[]
 
 /** Returns how many came back; the group keeps none afterwards. */
 export function restoreHiddenAssignments(group: string, tagId: number): number {
-  if (!tableExists(db, 'hidden_tag_assignments')) return 0
   const withLabels = JSON.stringify(labelTagAccountIds(db))
   const restored = db.prepare(RESTORE).run({ group, tagId, withLabels }).changes
   db.prepare('DELETE FROM hidden_tag_assignments WHERE hidden_group = ?').run(group)
@@ -46,10 +44,8 @@ export function restoreHiddenAssignments(group: string, tagId: number): number {
 
 /** Those that nothing can show again: their group is no longer hidden, or their account is gone. */
 export function dropOrphanedHiddenAssignments(db: Connection): void {
-  if (!tableExists(db, 'hidden_tag_assignments') || !tableExists(db, 'ignored_tag_keywords')) return
   db.exec(`
     DELETE FROM hidden_tag_assignments
-    WHERE hidden_group NOT IN (SELECT hidden_group FROM ignored_tag_keywords WHERE hidden_group IS NOT NULL)`)
-  if (!tableExists(db, 'mail_accounts')) return
-  db.exec('DELETE FROM hidden_tag_assignments WHERE mail_account_id NOT IN (SELECT id FROM mail_accounts)')
+    WHERE hidden_group NOT IN (SELECT hidden_group FROM ignored_tag_keywords WHERE hidden_group IS NOT NULL)
+      OR mail_account_id NOT IN (SELECT id FROM mail_accounts)`)
 }

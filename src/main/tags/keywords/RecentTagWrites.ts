@@ -17,15 +17,13 @@ const marks = new Map<string, Mark>()
 
 /** Returns the function that ends these writes; the marks outlive it by `RECENT_TAG_WRITE_MS`. */
 export function beginTagWrites(targets: readonly Assignment[]): () => void {
-  const taken = targets
-    .filter(({ accountId, identity, tagId }) => accountId > 0 && identity && tagId > 0)
-    .map(({ accountId, identity, tagId }) => {
-      const key = keyOf(accountId, identity, tagId)
-      const mark = marks.get(key) ?? { inFlight: 0, until: 0 }
-      marks.set(key, mark)
-      mark.inFlight++
-      return mark
-    })
+  const taken = targets.map(({ accountId, identity, tagId }) => {
+    const key = keyOf(accountId, identity, tagId)
+    const mark = marks.get(key) ?? { inFlight: 0, until: 0 }
+    marks.set(key, mark)
+    mark.inFlight++
+    return mark
+  })
   return () => {
     for (const mark of taken.splice(0)) {
       mark.inFlight--
@@ -34,26 +32,17 @@ export function beginTagWrites(targets: readonly Assignment[]): () => void {
   }
 }
 
-export function isTagWriteRecent(
-  accountId: number,
-  identity: string,
-  tagId: number,
-  now = Date.now(),
-): boolean {
+export function isTagWriteRecent(accountId: number, identity: string, tagId: number): boolean {
   const mark = marks.get(keyOf(accountId, identity, tagId))
-  return mark !== undefined && isLive(mark, now)
+  return mark !== undefined && isLive(mark)
 }
 
 export function pruneTagWrites(): void {
-  const now = Date.now()
-  for (const [key, mark] of marks) {
-    if (!isLive(mark, now)) marks.delete(key)
-  }
+  for (const [key, mark] of marks) if (!isLive(mark)) marks.delete(key)
 }
 
-// Callers may ask with a time that they took before the write ended, hence the double lifetime as the bound.
-function isLive(mark: Mark, now: number): boolean {
-  return mark.inFlight > 0 || !deadlinePassed(mark.until, 2 * RECENT_TAG_WRITE_MS, now)
+function isLive(mark: Mark): boolean {
+  return mark.inFlight > 0 || !deadlinePassed(mark.until, RECENT_TAG_WRITE_MS)
 }
 
 function keyOf(accountId: number, identity: string, tagId: number): string {

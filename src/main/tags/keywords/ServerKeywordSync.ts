@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { TagNamer } from '../MainTagNamer.ts'
 import { classifyServerKeyword } from '../TagKeywordCodec.ts'
 import { assignTag, carriesTag, copiesOfPids, type MailCopy, unassignTag } from '../tagAssignments.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
@@ -53,49 +52,45 @@ const UIDS_IN_FOLDER = `
 /** Never throws. */
 export function syncServerKeywords(
   pid: number,
-  state: { rawFlags: unknown; removal?: RemovalContext | null },
-  namer: TagNamer,
-  now = Date.now(),
+  { rawFlags, ...state }: { rawFlags: unknown; removal?: RemovalContext | null },
 ): KeywordSyncOutcome {
-  const isReport = state.rawFlags instanceof Set || Array.isArray(state.rawFlags)
-  const removal = isReport && state.removal && !state.removal.viaMessageIdFallback ? state.removal : null
+  const nothing = { added: [], removed: [], createdTags: 0 }
+  const isReport = rawFlags instanceof Set || Array.isArray(rawFlags)
+  const removal = isReport && !state.removal?.viaMessageIdFallback ? state.removal : null
   try {
-    const keywords = tagCandidatesIn(state.rawFlags)
-    const oldKeywords = removal ? oldTagKeywords(pid, removal, now) : new Set<string>()
+    const keywords = tagCandidatesIn(rawFlags)
+    const newKeywords = serverKeywordSet(rawFlags)
+    const oldKeywords = removal ? oldTagKeywords(pid, removal) : new Set<string>()
     if (removal) {
-      const vanished = serverKeywordSet(removal.oldFlags).difference(serverKeywordSet(state.rawFlags))
-      const lost = [...vanished].filter(keyword => removal.allowsKeyword(keyword))
-      forgetHiddenAssignments(pid, lost)
+      const vanished = [...serverKeywordSet(removal.oldFlags).difference(newKeywords)]
+      forgetHiddenAssignments(
+        pid,
+        vanished.filter(keyword => removal.allowsKeyword(keyword)),
+      )
     }
     const [copy] = keywords.length + oldKeywords.size > 0 ? copiesOfPids([pid]) : []
     if (!copy) {
       if (removal) settleKeywordEdges(pid)
-      return emptyOutcome()
+      return nothing
     }
 
-    const newKeywords = serverKeywordSet(state.rawFlags)
-    if (queueOwesMessage(copy)) {
-      const refetch = keywords.some(keyword => !carriesKeywordTag(copy, keyword))
-      const notBefore = now + QUEUE_RETRY_MS
-      if (removal && copy.uid > 0) {
-        const lost = [...oldKeywords.difference(newKeywords)]
-        settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore }, now)
-      } else if (refetch && copy.uid > 0) requestRefetch(pid, copy, notBefore, now)
-      return emptyOutcome()
-    }
-
-    const { added, createdTags, refetch } = adopt(copy, keywords, namer, now)
-    const notBefore = now + RECENT_TAG_WRITE_MS
+    const isOwed = queueOwesMessage(copy)
+    const waitMs = isOwed ? QUEUE_RETRY_MS : RECENT_TAG_WRITE_MS
+    const { added, createdTags, refetch } = isOwed
+      ? { ...nothing, refetch: keywords.some(keyword => !carriesKeywordTag(copy, keyword)) }
+      : adopt(copy, keywords)
     if (!removal || copy.uid <= 0) {
-      if (refetch && copy.uid > 0) requestRefetch(pid, copy, notBefore, now)
+      if (refetch && copy.uid > 0) requestRefetch(pid, copy, waitMs)
       return { added, removed: [], createdTags }
     }
-    const { removed, lost } = drop(copy, { oldKeywords, newKeywords, removal }, now)
-    settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore }, now)
+    const { removed, lost } = isOwed
+      ? { removed: [], lost: [...oldKeywords.difference(newKeywords)] }
+      : drop(copy, { oldKeywords, newKeywords, removal })
+    settleKeywordEdges(pid, { ...copy, lost, refetch, waitMs })
     return { added, removed, createdTags }
   } catch (error) {
     console.error(`[server-keywords] could not adopt the tags of pid ${pid}:`, error)
-    return emptyOutcome()
+    return nothing
   }
 }
 
@@ -110,15 +105,15 @@ export function tagCandidatesIn(flags: unknown): string[] {
  * True when the caller must take up none of the mail's Gmail labels now: read before the queue has run, they would
  * restore a tag that the user took off. The copy is looked at again later.
  */
-export function holdBackLabelsWhileQueued(copy: MailCopy, now: number): boolean {
+export function holdBackLabelsWhileQueued(copy: MailCopy): boolean {
   if (!queueOwesMessage(copy)) return false
-  if (copy.uid > 0) requestRefetch(copy.pid, copy, now + QUEUE_RETRY_MS, now)
+  if (copy.uid > 0) requestRefetch(copy.pid, copy, QUEUE_RETRY_MS)
   return true
 }
 
 /** Claims the folder's copies whose flags are due for another look; the caller fetches and writes them. */
-export function dueRecheckCopies(mailboxId: string, now = Date.now()): { pid: number; uid: number }[] {
-  const pids = claimDueForMailbox(mailboxId, now).map(copy => copy.pid)
+export function dueRecheckCopies(mailboxId: string): { pid: number; uid: number }[] {
+  const pids = claimDueForMailbox(mailboxId).map(copy => copy.pid)
   if (pids.length === 0) return []
   const copies = db
     .prepare<{ pids: string; mailboxId: string }, { pid: number; uid: number }>(UIDS_IN_FOLDER)
@@ -127,13 +122,9 @@ export function dueRecheckCopies(mailboxId: string, now = Date.now()): { pid: nu
   return copies
 }
 
-function emptyOutcome(): KeywordSyncOutcome {
-  return { added: [], removed: [], createdTags: 0 }
-}
-
 /** What the copy lost while its change was held back counts as old too, though its stored flags no longer show it. */
-function oldTagKeywords(pid: number, removal: RemovalContext, now: number): Set<string> {
-  const keywords = [...serverKeywordSet(removal.oldFlags), ...heldBackLost(pid, now)]
+function oldTagKeywords(pid: number, removal: RemovalContext): Set<string> {
+  const keywords = [...serverKeywordSet(removal.oldFlags), ...heldBackLost(pid)]
   return new Set(keywords.filter(keyword => tagIdForKeyword(keyword) !== null))
 }
 
@@ -142,16 +133,16 @@ function carriesKeywordTag(copy: MailCopy, keyword: string): boolean {
   return tagId !== null && carriesTag({ ...copy, tagId })
 }
 
-function adopt(copy: MailCopy, keywords: string[], namer: TagNamer, now: number) {
+function adopt(copy: MailCopy, keywords: string[]) {
   const added: number[] = []
   let createdTags = 0
   let refetch = false
   for (const keyword of keywords) {
-    const tag = resolveOrAdoptKeyword(keyword, namer)
+    const tag = resolveOrAdoptKeyword(keyword)
     if (!tag) continue
     if (tag.created) createdTags++
     const assignment = { ...copy, tagId: tag.tagId }
-    if (isTagWriteRecent(copy.accountId, copy.identity, tag.tagId, now)) refetch ||= !carriesTag(assignment)
+    if (isTagWriteRecent(copy.accountId, copy.identity, tag.tagId)) refetch ||= !carriesTag(assignment)
     else if (assignTag(assignment)) added.push(tag.tagId)
   }
   return { added, createdTags, refetch }
@@ -160,7 +151,6 @@ function adopt(copy: MailCopy, keywords: string[], namer: TagNamer, now: number)
 function drop(
   copy: MailCopy,
   report: { oldKeywords: Set<string>; newKeywords: Set<string>; removal: RemovalContext },
-  now: number,
 ): { removed: number[]; lost: string[] } {
   const { oldKeywords, newKeywords, removal } = report
   const vanished = oldKeywords.difference(newKeywords)
@@ -178,7 +168,7 @@ function drop(
       newKeywords,
       allowsKeyword: keyword => removal.allowsKeyword(keyword),
       otherCopyCarries: keyword => elsewhere.has(keyword),
-      recent: isTagWriteRecent(copy.accountId, copy.identity, tagId, now),
+      recent: isTagWriteRecent(copy.accountId, copy.identity, tagId),
     })
     if (verdict === 'later') lost.push(...tagKeywords.filter(keyword => vanished.has(keyword)))
     if (verdict === 'drop' && unassignTag({ ...copy, tagId })) removed.push(tagId)

@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { isWritableGmailLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import { encodeTagKeyword, keywordsForExistingTag } from '../TagKeywordCodec.ts'
 import { normalizeLabel, tagNameKey } from '../tagNameRules.ts'
@@ -99,46 +100,38 @@ export function insertMapping({ kind, value, tagId, isPrimary, origin }: Mapping
   }
 }
 
-/** Gives a tag that was just made its primary keyword, and returns it. */
-export function registerNewTag(tagId: number, name: string, origin: TagOrigin = 'app'): string {
+/** Gives a tag that was just made its primary keyword. */
+export function registerNewTag(tagId: number, name: string, origin: TagOrigin = 'app'): void {
   const value = encodeTagKeyword(name, keyTaken(tagId))
   insertMapping({ kind: 'keyword', value, tagId, isPrimary: true, origin })
-  return value
 }
 
-/** For a tag that earlier versions of the app wrote as "$Name". */
-export function registerExistingTag(tagId: number, name: string, origin: TagOrigin): void {
-  if (primaryMapping(tagId, 'keyword')) return
+/** For a tag that was just made for a Gmail label: all versions of the app write "$Name" for it. */
+export function registerLabelTag(tagId: number, name: string): void {
   const { primary, aliases } = keywordsForExistingTag(name, keyTaken(tagId))
-  insertMapping({ kind: 'keyword', value: primary, tagId, isPrimary: true, origin })
+  insertMapping({ kind: 'keyword', value: primary, tagId, isPrimary: true, origin: 'gmail-label' })
   for (const alias of aliases) addTagAlias(tagId, 'keyword', alias, 'legacy')
 }
 
-export function addTagAlias(tagId: number, kind: MappingKind, value: string, origin: TagOrigin): boolean {
-  return !mappingOf(kind, value) && insertMapping({ kind, value, tagId, isPrimary: false, origin })
+export function addTagAlias(tagId: number, kind: MappingKind, value: string, origin: TagOrigin): void {
+  if (!mappingOf(kind, value)) insertMapping({ kind, value, tagId, isPrimary: false, origin })
 }
 
-/** The former primary keyword stays as an alias. False when another tag owns the keyword. */
-export function setPrimaryKeyword(tagId: number, keyword: string, origin: TagOrigin): boolean {
+/** Not when another tag owns the keyword. The former primary one stays as an alias. */
+export function setPrimaryKeyword(tagId: number, keyword: string, origin: TagOrigin): void {
   const owned = mappingOf('keyword', keyword)
-  if (owned && owned.tagId !== tagId) return false
-  makePrimary({ kind: 'keyword', value: owned?.value ?? keyword, tagId, origin })
-  return true
+  if ((owned?.tagId ?? tagId) === tagId)
+    makePrimary({ kind: 'keyword', value: owned?.value ?? keyword, tagId, origin })
 }
 
-/** Lets the label stand for the tag, as its primary one when it has none. False when another tag owns it. */
-export function registerTagLabel(tagId: number, label: string, origin: TagOrigin): boolean {
+/** Lets the label stand for the tag, as its primary one when it has none, unless another tag owns it. */
+export function registerTagLabel(tagId: number, label: string, origin: TagOrigin): void {
   const value = label.trim()
   const owned = mappingOf('label', value)
-  if (value === '' || (owned && owned.tagId !== tagId)) return false
   const isPrimary = primaryLabel(tagId) === null
-  if (!owned) return insertMapping({ kind: 'label', value, tagId, isPrimary, origin })
-  try {
-    if (isPrimary) makePrimary(owned)
-  } catch (error) {
-    console.error(`[tag-keywords] could not make a label primary for tag ${tagId}:`, error)
-  }
-  return true
+  if (!owned) insertMapping({ kind: 'label', value, tagId, isPrimary, origin })
+  else if (isPrimary && owned.tagId === tagId)
+    guarded(`[tag-keywords] could not make a label primary for tag ${tagId}:`, () => makePrimary(owned))
 }
 
 /** The path of `label` after `from` became `to`, which takes the nested labels along; null when it is not concerned. */
@@ -157,41 +150,23 @@ export function labelsMovedBy(from: string, to: string): { label: Mapping; path:
 
 /** Returns the old forms that stay as aliases: an account that has not seen the rename yet still carries them. */
 export function renameLabelsInStore(from: string, to: string, origin: TagOrigin = 'rename'): string[] {
-  if (from.trim() === '' || to.trim() === '') return []
-  const aliases: string[] = []
-  for (const { label, path } of labelsMovedBy(from.trim(), to.trim())) {
-    try {
-      if (moveLabel(label, path, origin)) aliases.push(label.value)
-    } catch (error) {
-      console.error(`[tag-keywords] could not rename the label of tag ${label.tagId}:`, error)
-    }
-  }
-  return aliases
+  return labelsMovedBy(from, to).flatMap(({ label, path }) => {
+    const failure = `[tag-keywords] could not rename the label of tag ${label.tagId}:`
+    return guarded(failure, () => moveLabel(label, path, origin)) ? label.value : []
+  })
 }
 
-/** Primary labels stay. Returns how many went. */
-export function dropLabelAliases(values: readonly string[]): number {
-  let dropped = 0
-  for (const value of new Set(values.map(value => value.trim()))) {
-    try {
-      dropped += write(
-        `DELETE FROM tag_keywords WHERE kind = 'label' AND value = ? AND is_primary = 0`,
-        value,
-      )
-    } catch (error) {
-      console.error('[tag-keywords] could not drop a label alias:', error)
-    }
-  }
-  return dropped
+/** Primary labels stay. */
+export function dropLabelAliases(values: readonly string[]): void {
+  const drop = `DELETE FROM tag_keywords WHERE kind = 'label' AND value = ? AND is_primary = 0`
+  for (const value of values)
+    guarded('[tag-keywords] could not drop a label alias:', () => write(drop, value.trim()))
 }
 
-export function forgetLabel(value: string): boolean {
-  try {
-    return write(`DELETE FROM tag_keywords WHERE kind = 'label' AND value = ?`, value.trim()) > 0
-  } catch (error) {
-    console.error('[tag-keywords] could not forget a label:', error)
-    return false
-  }
+export function forgetLabel(value: string): void {
+  guarded('[tag-keywords] could not forget a label:', () =>
+    write(`DELETE FROM tag_keywords WHERE kind = 'label' AND value = ?`, value.trim()),
+  )
 }
 
 /** Whether the old form stays behind as an alias. */
@@ -216,9 +191,9 @@ function makePrimary({ kind, value, tagId, origin }: Omit<Mapping, 'isPrimary'>)
   )
 }
 
-function write(sql: string, ...params: (string | number)[]): number {
+function write(sql: string, ...params: (string | number)[]): void {
   invalidateTagKeywords()
-  return db.prepare(sql).run(...params).changes
+  db.prepare(sql).run(...params)
 }
 
 function mappingsOf(tagId: number, kind: MappingKind): Mapping[] {

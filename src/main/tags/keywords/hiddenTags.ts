@@ -1,9 +1,7 @@
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { HiddenTag } from '../channels.ts'
-import type { TagNamer } from '../MainTagNamer.ts'
 import { canonicalTagName } from '../TagKeywordCodec.ts'
 import { DEFAULT_TAG_COLOR } from '../tagNameRules.ts'
 import {
@@ -31,7 +29,6 @@ interface RestoredTag {
   tagId: number
   keywords: string[]
   labels: string[]
-  created: boolean
   /** The id that rules and smart folders still name, where another tag has taken over. */
   formerId: number | null
   restoredAssignments: number
@@ -55,8 +52,8 @@ const HIDDEN_ROWS = `
   SELECT kind, value AS keyword, hidden_at, hidden_group, tag_name, tag_color, is_primary
   FROM ignored_tag_keywords ORDER BY is_primary DESC, value`
 
-/** Returns the group. The caller then deletes the tag. */
-export function hideTagServerKeywords(tagId: number): string {
+/** The caller then deletes the tag. */
+export function hideTagServerKeywords(tagId: number): void {
   const now = Date.now()
   const group = `${tagId}:${now}`
   const hide = (kind: MappingKind, values: string[], primary: string | null | undefined) => {
@@ -70,15 +67,13 @@ export function hideTagServerKeywords(tagId: number): string {
   invalidateTagKeywords()
   keepHiddenAssignments(tagId, group)
   dropOrphanedHiddenAssignments(db)
-  return group
 }
 
-export function listHiddenTags(namer?: TagNamer): HiddenTag[] {
-  if (!tableExists(db, 'ignored_tag_keywords')) return []
+export function listHiddenTags(): HiddenTag[] {
   const rows = db.prepare<[], HiddenRow>(HIDDEN_ROWS).all()
   // What was hidden before groups existed stands alone.
   const groups = Map.groupBy(rows, row => row.hidden_group ?? mappingKey(row.kind, row.keyword))
-  const entries = Array.from(groups, ([group, members]) => entryOf(group, members, namer))
+  const entries = Array.from(groups, ([group, members]) => entryOf(group, members))
   return sortByText(entries, entry => entry.name, getLocale())
 }
 
@@ -86,16 +81,16 @@ export function listHiddenTags(namer?: TagNamer): HiddenTag[] {
  * Null when nothing is hidden under the group. A tag of that name made meanwhile takes the keywords and labels
  * over. Mails on Gmail, and those that got a keyword meanwhile, are found again by what their server says.
  */
-export function restoreHiddenTag(group: string, namer: TagNamer): RestoredTag | null {
-  const entry = listHiddenTags(namer).find(candidate => candidate.group === group)
+export function restoreHiddenTag(group: string): RestoredTag | null {
+  const entry = listHiddenTags().find(candidate => candidate.group === group)
   if (!entry) return null
   const { keywords, labels } = entry
   for (const keyword of keywords) unhideServerKeyword('keyword', keyword)
   for (const label of labels) unhideServerKeyword('label', label)
 
-  const namesake = tagIdForName(entry.name)
   const freeId = freeIdOfHiddenTag(group)
-  const tagId = namesake ?? insertTag({ name: canonicalTagName(entry.name), color: entry.color }, freeId)
+  const definition = { name: canonicalTagName(entry.name), color: entry.color }
+  const tagId = tagIdForName(entry.name) ?? insertTag(definition, freeId)
   // A tag that has a primary one already keeps it.
   const restore = (mapping: Mapping) =>
     insertMapping(mapping) || insertMapping({ ...mapping, isPrimary: false })
@@ -107,7 +102,7 @@ export function restoreHiddenTag(group: string, namer: TagNamer): RestoredTag | 
   }
   const restoredAssignments = restoreHiddenAssignments(group, tagId)
   const formerId = tagId === freeId ? null : freeId
-  return { tagId, keywords, labels, created: namesake === null, formerId, restoredAssignments }
+  return { tagId, keywords, labels, formerId, restoredAssignments }
 }
 
 /** What rules and smart folders still know the tag by; null when another tag has it. */
@@ -116,25 +111,19 @@ export function freeIdOfHiddenTag(group: string): number | null {
   return id && tagNameOf(id) === null ? id : null
 }
 
-export function hiddenGroupOf(kind: MappingKind, value: string): string | null {
-  if (!tableExists(db, 'ignored_tag_keywords')) return null
-  const group = db.prepare<[string, string], string | null>(
-    'SELECT hidden_group FROM ignored_tag_keywords WHERE kind = ? AND value = ?',
-  )
-  return group.pluck().get(kind, value) ?? null
+export function hiddenGroupOf(keyword: string): string | null {
+  const sql = `SELECT hidden_group FROM ignored_tag_keywords WHERE kind = 'keyword' AND value = ?`
+  return db.prepare<[string], string | null>(sql).pluck().get(keyword) ?? null
 }
 
-export function unhideServerKeyword(kind: MappingKind, value: string): boolean {
+export function unhideServerKeyword(kind: MappingKind, value: string): void {
   invalidateTagKeywords()
-  return (
-    db.prepare('DELETE FROM ignored_tag_keywords WHERE kind = ? AND value = ?').run(kind, value).changes > 0
-  )
+  db.prepare('DELETE FROM ignored_tag_keywords WHERE kind = ? AND value = ?').run(kind, value)
 }
 
-function entryOf(group: string, rows: HiddenRow[], namer: TagNamer | undefined): HiddenTag {
+function entryOf(group: string, rows: HiddenRow[]): HiddenTag {
   const first = rows[0]!
-  const decodedName =
-    first.kind === 'keyword' && namer ? nameForServerKeyword(first.keyword, namer)?.name : null
+  const decodedName = first.kind === 'keyword' && nameForServerKeyword(first.keyword)?.name
   const labels = rows.filter(row => row.kind === 'label')
   const primary = labels.find(row => row.is_primary === 1)
   return {

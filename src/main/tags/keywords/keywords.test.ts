@@ -11,7 +11,6 @@ import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { getAllTags } from '../MailTagDAO.ts'
-import { mainTagNamer } from '../MainTagNamer.ts'
 import { assignImportedTagsToPid, exportTagKeywordsOf, importedTagsOf } from '../MboxTags.ts'
 import { encodeTagKeyword } from '../TagKeywordCodec.ts'
 import {
@@ -62,8 +61,8 @@ function storeMail(messageId: string | null, flags: string[] = [], mailboxId = '
   )
 }
 
-const adopt = (keyword: string) => resolveOrAdoptKeyword(keyword, mainTagNamer)
-const adoptLabel = (label: string) => resolveOrAdoptLabel(label, '2563eb')
+const adopt = (keyword: string) => resolveOrAdoptKeyword(keyword)
+const adoptLabel = (label: string) => resolveOrAdoptLabel(label)
 const pidsWhere = (condition: string, id: number) =>
   db.prepare(`SELECT pid FROM mails m WHERE ${condition}`).pluck().all({ id })
 const carriers = (tagId: number) => pidsWhere(hasAnyOfTagIdsSql('@id'), tagId)
@@ -141,26 +140,22 @@ test('a keyword that leaves a copy drops its tag only when that can be trusted',
   for (const [index, [why, isDropped, { allows = true, fallback, now = [], otherCopy }]] of cases.entries()) {
     const pid = storeMail(`drop${index}@x`)
     if (otherCopy) storeMail(`drop${index}@x`, otherCopy, '1-Old')
-    assert.deepEqual(syncServerKeywords(pid, { rawFlags: new Set(['K']) }, mainTagNamer).added, [tagId])
+    assert.deepEqual(syncServerKeywords(pid, { rawFlags: new Set(['K']) }).added, [tagId])
     const removal = { oldFlags: '["k"]', allowsKeyword: () => allows, viaMessageIdFallback: fallback }
-    const { removed } = syncServerKeywords(pid, { rawFlags: now, removal }, mainTagNamer)
+    const { removed } = syncServerKeywords(pid, { rawFlags: now, removal })
     assert.deepEqual(removed, isDropped ? [tagId] : [], why)
   }
 })
 
-test("a report that crosses the app's own write is held back, also over a restart, and judged later", () => {
+test("a report that crosses the app's own write is held back, also over a restart, and judged later", t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const tagId = newTag('K')
   const pid = storeMail('held@x')
-  const report = (oldFlags: string[], now: number) =>
-    syncServerKeywords(
-      pid,
-      { rawFlags: [], removal: { oldFlags, allowsKeyword: () => true } },
-      mainTagNamer,
-      now,
-    )
-  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
+  const report = (oldFlags: string[]) =>
+    syncServerKeywords(pid, { rawFlags: [], removal: { oldFlags, allowsKeyword: () => true } })
+  syncServerKeywords(pid, { rawFlags: ['K'] })
   beginTagWrites([{ accountId: 1, identity: 'held@x', tagId }])()
-  assert.deepEqual(report(['k'], Date.now()).removed, [])
+  assert.deepEqual(report(['k']).removed, [])
 
   assert.equal(saveHeldBackTagChanges(), 1)
   forgetAllHeldBack()
@@ -168,9 +163,10 @@ test("a report that crosses the app's own write is held back, also over a restar
   // The app ended before its next save.
   forgetAllHeldBack()
   assert.equal(loadHeldBackTagChanges(), 1)
-  const later = Date.now() + RECENT_TAG_WRITE_MS + 1
-  assert.deepEqual([hasDueForMailbox('1-INBOX'), hasDueForMailbox('1-INBOX', later)], [false, true])
-  assert.deepEqual(report([], later).removed, [tagId])
+  assert.equal(hasDueForMailbox('1-INBOX'), false)
+  t.mock.timers.setTime(Date.now() + RECENT_TAG_WRITE_MS + 1)
+  assert.equal(hasDueForMailbox('1-INBOX'), true)
+  assert.deepEqual(report([]).removed, [tagId])
   assert.deepEqual(heldBackLost(pid), [])
 })
 
@@ -180,9 +176,9 @@ test('a tag that was taken away just before the app was closed is gone days late
   const pid = storeMail('asleep@x')
   const report = (oldFlags: string[]) => {
     const removal = { oldFlags, allowsKeyword: () => true }
-    return syncServerKeywords(pid, { rawFlags: [], removal }, mainTagNamer).removed
+    return syncServerKeywords(pid, { rawFlags: [], removal }).removed
   }
-  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
+  syncServerKeywords(pid, { rawFlags: ['K'] })
   beginTagWrites([{ accountId: 1, identity: 'asleep@x', tagId }])()
   assert.deepEqual(report(['k']), [])
   saveHeldBackTagChanges()
@@ -195,18 +191,22 @@ test('a tag that was taken away just before the app was closed is gone days late
 test('while the queue cannot be read, no keyword that is gone takes its tag along', t => {
   newTag('K')
   const pid = storeMail('owed@x')
-  syncServerKeywords(pid, { rawFlags: ['K'] }, mainTagNamer)
+  syncServerKeywords(pid, { rawFlags: ['K'] })
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 10_000 })
   db.exec('ALTER TABLE pending_actions RENAME TO unreadable')
   const removal = { oldFlags: ['k'], allowsKeyword: () => true }
-  const { removed } = syncServerKeywords(pid, { rawFlags: [], removal }, mainTagNamer)
+  const { removed } = syncServerKeywords(pid, { rawFlags: [], removal })
   db.exec('ALTER TABLE unreadable RENAME TO pending_actions')
   assert.deepEqual([removed, heldBackLost(pid)], [[], ['k']])
 })
 
-test('a note is given up after ten looks', () => {
-  requestRefetch(5, { accountId: 1, mailboxId: '1-INBOX' }, 0, 0)
-  const looks = Array.from({ length: 12 }, (_, minute) => claimDueForMailbox('1-INBOX', minute * 60_000))
+test('a note is given up after ten looks', t => {
+  t.mock.timers.enable({ apis: ['Date'] })
+  requestRefetch(5, { accountId: 1, mailboxId: '1-INBOX' })
+  const looks = Array.from({ length: 12 }, (_, minute) => {
+    t.mock.timers.setTime(minute * 60_000)
+    return claimDueForMailbox('1-INBOX')
+  })
   assert.equal(looks.flat().length, 10)
 })
 

@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
-import { mainTagNamer } from '../MainTagNamer.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
 import { HAS_USABLE_IDENTITY_SQL } from '../tagAssignments.ts'
 import { pendingFlagPids } from './queuedFlagWrites.ts'
@@ -50,7 +49,7 @@ async function adoptKeywords(keywords: readonly string[]): Promise<number> {
   const queued = JSON.stringify([...pendingFlagPids()])
   let adopted = 0
   for (const keyword of tagCandidatesIn(keywords)) {
-    const tag = resolveOrAdoptKeyword(keyword, mainTagNamer)
+    const tag = resolveOrAdoptKeyword(keyword)
     if (!tag) continue
     await dbAsync.run(ASSIGN_TO_CARRIERS, [{ tagId: tag.tagId, keyword, queued }])
     adopted++

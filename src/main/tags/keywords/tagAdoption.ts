@@ -1,19 +1,25 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { isSnoozedFolderLabel } from '#main/localCopy/accounts/GmailAccount.ts'
-import type { TagNamer } from '../MainTagNamer.ts'
+import { mainTagNamer } from '../MainTagNamer.ts'
 import {
   canonicalTagName,
   classifyServerKeyword,
   decodeTagKeyword,
   legacyTagKeyword,
 } from '../TagKeywordCodec.ts'
-import { DEFAULT_TAG_COLOR, isReservedTagName, normalizeLabel, tagColorOf } from '../tagNameRules.ts'
+import {
+  DEFAULT_TAG_COLOR,
+  isReservedTagName,
+  LABEL_TAG_COLOR,
+  normalizeLabel,
+  tagColorOf,
+} from '../tagNameRules.ts'
 import {
   addTagAlias,
   insertMapping,
   isHiddenServerKeyword,
-  registerExistingTag,
+  registerLabelTag,
   registerTagLabel,
   tagIdForKeyword,
   tagIdForLabel,
@@ -44,7 +50,6 @@ const QUEUED_LABEL_DELETIONS = `
  */
 export function resolveOrAdoptKeyword(
   serverKeyword: string,
-  namer: TagNamer,
   defined?: { name?: string | null; color?: string | null } | null,
 ): AdoptedTag | null {
   const keyword = serverKeyword.trim()
@@ -54,7 +59,7 @@ export function resolveOrAdoptKeyword(
   if (classifyServerKeyword(keyword) === 'system' || isHiddenServerKeyword('keyword', keyword)) return null
 
   const given = usableDefinition(defined?.name, tagColorOf(defined?.color)?.toLowerCase())
-  const definition = given ?? nameForServerKeyword(keyword, namer)
+  const definition = given ?? nameForServerKeyword(keyword)
   if (!definition) return null
   const origin = given ? 'thunderbird-import' : 'server'
 
@@ -71,37 +76,36 @@ export function resolveOrAdoptKeyword(
 }
 
 /** The tag that a Gmail label stands for; null for a label that must not become one. */
-export function resolveOrAdoptLabel(gmailLabel: string, colorHex: string): AdoptedTag | null {
+export function resolveOrAdoptLabel(gmailLabel: string): AdoptedTag | null {
   const label = gmailLabel.trim()
   // Even when a tag stands for it: renaming that tag would take the snooze folder away with the mails in it.
   if (label === '' || isSnoozedFolderLabel(label)) return null
   const owner = tagIdForLabel(label)
   if (owner !== null) return { tagId: owner, created: false }
   if (isHiddenServerKeyword('label', label) || isLabelDeletionQueued(label)) return null
-  const definition = usableDefinition(label, colorHex)
+  const definition = usableDefinition(label, LABEL_TAG_COLOR)
   if (!definition) return null
 
   const namesake = tagIdForName(label)
   const tagId = namesake ?? insertTag(definition)
   registerTagLabel(tagId, label, 'gmail-label')
-  if (namesake === null) registerExistingTag(tagId, definition.name, 'gmail-label')
+  if (namesake === null) registerLabelTag(tagId, definition.name)
   return { tagId, created: namesake === null }
 }
 
-export function nameForServerKeyword(keyword: string, namer: TagNamer): TagDefinition | null {
+export function nameForServerKeyword(keyword: string): TagDefinition | null {
   const decoded = decodeTagKeyword(keyword)
   switch (decoded.kind) {
     case 'thunderbird-default':
-      return usableDefinition(namer.thunderbirdDefault(decoded.index), decoded.color)
+      return usableDefinition(mainTagNamer.thunderbirdDefault(decoded.index), decoded.color)
     case 'opaque':
-      return usableDefinition(namer.unreadable(decoded.hint))
+      return usableDefinition(mainTagNamer.unreadable(decoded.hint))
     case 'name':
       return usableDefinition(decoded.name)
   }
 }
 
-/** The caller has made sure that no tag has the name. */
-/** With the `id` that it had before, if any: rules and smart folders know it by that. */
+/** For a name that no tag has. With the `id` that it had before, if any: rules and smart folders know it by that. */
 export function insertTag({ name, color }: TagDefinition, id: number | null = null): number {
   invalidateTagKeywords()
   return Number(

@@ -12,6 +12,5 @@ export function noteTagsTakenOff(
 ): void {
   const before = [...serverKeywordSet(earlierFlags)].filter(keyword => tagIdForKeyword(keyword) !== null)
   const lost = [...new Set(before).difference(serverKeywordSet(flags))]
-  if (lost.length > 0)
-    settleKeywordEdges(pid, { accountId, mailboxId, lost, refetch: true, notBefore: Date.now() })
+  if (lost.length > 0) settleKeywordEdges(pid, { accountId, mailboxId, lost, refetch: true, waitMs: 0 })
 }
