@@ -7,7 +7,6 @@ import { onBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
-import { installRegexTimeoutNotice } from '#main/search/conditions/regexTimeoutNotice.ts'
 import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
 import { reportFolderRun } from './engine/actionNotices.ts'
@@ -29,7 +28,6 @@ import { announceRulesChanged } from './store/ruleCache.ts'
 
 export const automationSubsystem: Subsystem<AutomationRequests> = {
   join() {
-    installRegexTimeoutNotice()
     onBodyArrivals(scheduleSettleArrivals)
     // An account that takes mails again may be waited for.
     onSignInPausesChanged(retryDeferredActions)

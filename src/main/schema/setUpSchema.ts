@@ -192,7 +192,7 @@ function setUpSearchIndexes(db: Connection): void {
   if (!tableExists(db, 'mails_old') && isEmpty(db, 'mails') && needsMailSearchTextFill(db)) {
     noteMailSearchTextFilled(db)
   }
-  if (initializeAllIndexes(db, { deferRebuild: ['mail'] }).includes('mail')) requestMailsFtsRebuild(db)
+  if (initializeAllIndexes(db)) requestMailsFtsRebuild(db)
   if (!needsMailSearchTextFill(db) && !isMailsFtsRebuildPending(db)) healMissingMailSearchText(db)
 }
 

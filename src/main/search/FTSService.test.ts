@@ -63,7 +63,7 @@ test('an index that misses rows is found out and filled', async () => {
   )
   dropTriggers(db, mailsFTSConfig)
   for (const pid of [5, 4000, 9000]) addMail(pid, `Number ${pid}`, null)
-  assert.deepEqual(initializeAllIndexes(db, { deferRebuild: ['mail'] }), ['mail'])
+  assert.equal(initializeAllIndexes(db), true)
 
   const progress: [done: number, total: number][] = []
   await runPendingMailsFtsRebuild(db, (...step) => progress.push(step))
@@ -76,8 +76,7 @@ test('mails can be deleted while their index, for which the disk had no room, wa
   dropTriggers(db, mailsFTSConfig)
   for (let pid = 10_001; pid <= 10_500; pid++) addMail(pid, `Full ${randomBytes(1000).toString('hex')}`, null)
   db.exec('VACUUM')
-  const openAnew = () => initializeAllIndexes(db, { deferRebuild: ['mail'] })
-  openAnew()
+  initializeAllIndexes(db)
   const limit = db.pragma('max_page_count', { simple: true })
   // No lower limit than the pages that there are can be set.
   db.pragma('max_page_count = 1')
@@ -85,7 +84,7 @@ test('mails can be deleted while their index, for which the disk had no room, wa
     runPendingMailsFtsRebuild(db, () => {}),
     { code: 'SQLITE_FULL' },
   )
-  openAnew()
+  initializeAllIndexes(db)
   db.exec('DELETE FROM mails WHERE pid BETWEEN 10001 AND 10499')
 
   db.pragma(`max_page_count = ${limit}`)
@@ -97,9 +96,9 @@ test('mails can be deleted while their index, for which the disk had no room, wa
 
 test('an index of another definition is made again', () => {
   const config = { ...contactsFTSConfig, columns: contactsFTSConfig.columns.slice(0, 2) }
-  assert.equal(createIndex(db, config), true)
-  assert.equal(createIndex(db, config), false)
-  assert.deepEqual(initializeAllIndexes(db), [])
+  createIndex(db, config)
+  assert.deepEqual(find('contacts_fts', 'work'), [])
+  assert.equal(initializeAllIndexes(db), false)
   assert.deepEqual(find('contacts_fts', 'work'), [7])
   createTriggers(db, contactsFTSConfig)
 })

@@ -13,30 +13,25 @@ import {
 // The indexes hold only words; SQLite reads the text of a hit back from the source. Triggers keep them in step for
 // every writer, and compute the same values as the rebuilds do.
 
-const WINDOW_SIZE = 2000
-
 /** The words that the mails hold, and where. They read the index itself and store nothing. */
 const WORD_TABLES = `
   CREATE VIRTUAL TABLE IF NOT EXISTS mail_words USING fts5vocab(${mailsFTSConfig.ftsTableName}, row);
   CREATE VIRTUAL TABLE IF NOT EXISTS mail_word_places USING fts5vocab(${mailsFTSConfig.ftsTableName}, instance)`
 
 /**
- * Creates the indexes with their triggers and fills those that lack rows. Returns the kinds named in
- * `deferRebuild` that still have to be filled, and get their triggers then. Never throws.
+ * Creates the indexes with their triggers and fills those that lack rows. Never throws. True when the one of the mails
+ * still has to be filled, which takes long, and gets its triggers then.
  */
-export function initializeAllIndexes(
-  db: Connection,
-  { deferRebuild = [] }: { deferRebuild?: readonly FTSConfig['entityType'][] } = {},
-): FTSConfig['entityType'][] {
-  const deferred: FTSConfig['entityType'][] = []
+export function initializeAllIndexes(db: Connection): boolean {
+  let areMailsMissing = false
   for (const config of [mailsFTSConfig, contactsFTSConfig, contactTrigramsConfig, attachmentsFTSConfig]) {
     try {
       createIndex(db, config)
       if (config === mailsFTSConfig) db.exec(WORD_TABLES)
       if (needsRebuild(db, config)) {
         dropTriggers(db, config)
-        if (deferRebuild.includes(config.entityType)) {
-          deferred.push(config.entityType)
+        if (config === mailsFTSConfig) {
+          areMailsMissing = true
           continue
         }
         rebuildIndex(db, config)
@@ -46,20 +41,18 @@ export function initializeAllIndexes(
       console.error(`[FTS] Failed to initialize ${config.ftsTableName}:`, error)
     }
   }
-  return deferred
+  return areMailsMissing
 }
 
-/** True when the index was created, or created again because its definition has changed; it is empty then. */
-export function createIndex(db: Connection, config: FTSConfig): boolean {
+/** An index of another definition is created again, and empty then. */
+export function createIndex(db: Connection, config: FTSConfig): void {
   const { ftsTableName, rowIdColumn, columns, tokenizer = FTS_TOKENIZER } = config
   const sql = `CREATE VIRTUAL TABLE ${ftsTableName} USING fts5(${columns.map(column => column.name).join(', ')},
     content='${contentTarget(config)}', content_rowid='${rowIdColumn}', tokenize='${tokenizer}')`
   const stored = storedSql(db, ftsTableName)
   if (stored !== '' && stored !== sql) dropFtsTableCompletely(db, config)
   ensureContentView(db, config)
-  if (stored === sql) return false
-  db.exec(sql)
-  return true
+  if (stored !== sql) db.exec(sql)
 }
 
 /** Where the index reads texts from: with computed columns a view that has them under their names. */
@@ -124,39 +117,11 @@ export function rebuildIndex(db: Connection, config: FTSConfig): void {
   reportIfStillNeedsRebuild(db, config)
 }
 
-/**
- * Fills the index again while the event loop turns between windows of rows. Nothing may write these meanwhile. Where it
- * fails, as on a full disk, the triggers stay away until the next time.
- */
-export async function rebuildIndexInBatches(
-  db: Connection,
-  config: FTSConfig,
-  onProgress: (done: number, total: number) => void = () => {},
-): Promise<void> {
-  const { sourceTable, rowIdColumn } = config
-  const read = (expression: string) =>
-    db.prepare(`SELECT ${expression} FROM ${sourceTable}`).pluck().get() as number
-  const total = read('COUNT(*)')
-  const highest = read(`ifnull(MAX(${rowIdColumn}), 0)`)
-  dropTriggers(db, config)
-  clearIndex(db, config)
-  const fill = db.prepare(`${fillSql(config)} WHERE ${rowIdColumn} > ? AND ${rowIdColumn} <= ?`)
-  let done = 0
-  for (let low = 0; low < highest; low += WINDOW_SIZE) {
-    done += fill.run(low, Math.min(low + WINDOW_SIZE, highest)).changes
-    onProgress(Math.min(done, total), total)
-    await new Promise(resolve => setTimeout(resolve))
-  }
-  createTriggers(db, config)
-  onProgress(total, total)
-  reportIfStillNeedsRebuild(db, config)
-}
-
-function clearIndex(db: Connection, { ftsTableName }: FTSConfig): void {
+export function clearIndex(db: Connection, { ftsTableName }: FTSConfig): void {
   db.exec(`INSERT INTO ${ftsTableName} (${ftsTableName}) VALUES ('delete-all')`)
 }
 
-function fillSql(config: FTSConfig): string {
+export function fillSql(config: FTSConfig): string {
   const names = config.columns.map(column => column.name).join(', ')
   return `INSERT INTO ${config.ftsTableName} (rowid, ${names})
     SELECT ${config.rowIdColumn}, ${indexedValues(config).join(', ')} FROM ${config.sourceTable}`
@@ -176,7 +141,7 @@ export function needsRebuild(db: Connection, { ftsTableName, sourceTable, rowIdC
   return missing.get() !== undefined
 }
 
-function reportIfStillNeedsRebuild(db: Connection, config: FTSConfig): void {
+export function reportIfStillNeedsRebuild(db: Connection, config: FTSConfig): void {
   if (!needsRebuild(db, config)) return
   console.error(
     `[FTS] ${config.ftsTableName} still needs a rebuild right after rebuilding it; the next start would rebuild it again`,

@@ -12,7 +12,6 @@ export interface FTSConfig {
   ftsTableName: string
   sourceTable: string
   rowIdColumn: string
-  entityType: 'mail' | 'contact' | 'attachment'
   columns: readonly FTSColumnConfig[]
   tokenizer?: string
 }
@@ -34,7 +33,6 @@ export const mailsFTSConfig: FTSConfig = {
   ftsTableName: 'mails_fts',
   sourceTable: 'mails',
   rowIdColumn: 'pid',
-  entityType: 'mail',
   columns: [
     { name: 'subject', weight: 5 },
     { name: 'mail_preview', weight: 2 },
@@ -50,7 +48,6 @@ export const contactsFTSConfig: FTSConfig = {
   ftsTableName: 'contacts_fts',
   sourceTable: 'contacts',
   rowIdColumn: 'id',
-  entityType: 'contact',
   columns: [
     { name: 'name', weight: 5 },
     { name: 'company', weight: 2 },
@@ -73,7 +70,6 @@ export const attachmentsFTSConfig: FTSConfig = {
   ftsTableName: 'attachments_fts',
   sourceTable: 'attachments',
   rowIdColumn: 'id',
-  entityType: 'attachment',
   columns: [
     { name: 'filename', weight: 5 },
     { name: 'mime_type', weight: 1 },

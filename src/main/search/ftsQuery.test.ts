@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { boundedNumber, matchAll, parseSearchTerms, rankingColumn, splitSearchTerms } from './ftsQuery.ts'
+import { matchAll, parseSearchTerms, splitSearchTerms } from './ftsQuery.ts'
 
 test('phrases stand in double quotes', () => {
   assert.deepEqual(parseSearchTerms('foo "bar baz" "" qux "x'), {
@@ -29,15 +29,5 @@ test('a quote inside a Hebrew word is a part of it', () => {
   assert.deepEqual(
     indexed.map(([phrase]) => phrase),
     ['"רו""ח כהן"', '"דו""ח"*'],
-  )
-})
-
-test('nothing else than a known column and a bounded number gets into the order', () => {
-  assert.equal(rankingColumn('date'), 'date')
-  assert.equal(rankingColumn(undefined), null)
-  assert.throws(() => rankingColumn('subject'), /Invalid FTS ranking column: subject/)
-  assert.deepEqual(
-    [5, -1, undefined, 'none', '0.5'].map(value => boundedNumber(value, 0.3, 0, 1)),
-    [1, 0, 0.3, 0.3, 0.5],
   )
 })

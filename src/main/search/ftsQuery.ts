@@ -52,18 +52,3 @@ export function splitSearchTerms(input: string): SearchedTerms {
     literal: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
   }
 }
-
-const RANKING_COLUMNS = ['date', 'last_email_date', 'email_count_to', 'email_count_from']
-
-/** Lets a column of the search options into SQL, where ORDER BY takes no bound names. */
-export function rankingColumn(value: string | null | undefined): string | null {
-  if (value === null || value === undefined) return null
-  if (!RANKING_COLUMNS.includes(value)) throw new Error(`Invalid FTS ranking column: ${value}`)
-  return value
-}
-
-/** The same for a number: within its bounds, and the fallback for what is none. */
-export function boundedNumber(value: unknown, fallback: number, min: number, max: number): number {
-  const number = Number(value ?? fallback)
-  return Number.isFinite(number) ? Math.min(Math.max(number, min), max) : fallback
-}

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
-import { dropTriggers, rebuildIndexInBatches } from './FTSService.ts'
+import { clearIndex, createTriggers, dropTriggers, fillSql, reportIfStillNeedsRebuild } from './FTSService.ts'
 import { mailsFTSConfig } from './ftsIndexes.ts'
 
 // Work on all mails for the search. It runs before any window opens, since searches find nothing in an index that is
@@ -13,7 +13,8 @@ const TEXT_VERSION_KEY = 'mail_search_text_version'
 /** To be raised when `mailBodySearchText` gives other texts. */
 const TEXT_VERSION = '2'
 
-const WINDOW_SIZE = 500
+const INDEXED_AT_ONCE = 2000
+const READ_AT_ONCE = 500
 const HEAL_SIZE = 200
 const WITHOUT_TEXT = 'body_search_text IS NULL'
 
@@ -25,9 +26,15 @@ export function isMailsFtsRebuildPending(db: Connection): boolean {
   return metaOf(db, REBUILD_MARKER) !== undefined
 }
 
+/** Where it fails, as on a full disk, the triggers stay away until the next time. */
 export async function runPendingMailsFtsRebuild(db: Connection, onProgress: ReportProgress): Promise<void> {
   requestMailsFtsRebuild(db)
-  await rebuildIndexInBatches(db, mailsFTSConfig, onProgress)
+  dropTriggers(db, mailsFTSConfig)
+  clearIndex(db, mailsFTSConfig)
+  const fill = db.prepare(`${fillSql(mailsFTSConfig)} WHERE pid > ? AND pid <= ?`)
+  await goThroughMails(db, INDEXED_AT_ONCE, onProgress, (after, last) => fill.run(after, last).changes)
+  createTriggers(db, mailsFTSConfig)
+  reportIfStillNeedsRebuild(db, mailsFTSConfig)
   db.prepare('DELETE FROM fts_meta WHERE key = ?').run(REBUILD_MARKER)
   console.info('[DB] Deferred mails_fts rebuild completed')
 }
@@ -45,20 +52,31 @@ export function noteMailSearchTextFilled(db: Connection): void {
 export async function runMailSearchTextFill(db: Connection, onProgress: ReportProgress): Promise<void> {
   requestMailsFtsRebuild(db)
   dropTriggers(db, mailsFTSConfig)
-  const read = (expression: string) => db.prepare(`SELECT ${expression} FROM mails`).pluck().get() as number
-  const total = read('COUNT(*)')
-  const highest = read('ifnull(MAX(pid), 0)')
-  let done = 0
-  for (let low = 0; low < highest; low += WINDOW_SIZE) {
-    done += fillSearchText(db, `pid > ${low} AND pid <= ${low + WINDOW_SIZE}`)
-    onProgress(done, total)
-    await new Promise(resolve => setTimeout(resolve))
-  }
+  await goThroughMails(db, READ_AT_ONCE, onProgress, (after, last) =>
+    fillSearchText(db, `pid > ${after} AND pid <= ${last}`),
+  )
   noteMailSearchTextFilled(db)
 }
 
-/** Fills mails that were stored without their text, as long as the index hears of it. Returns how many there were. */
-export function healMissingMailSearchText(db: Connection): number {
+/** The event loop turns between the portions, of which `work` returns how many mails they had. */
+async function goThroughMails(
+  db: Connection,
+  pidsAtOnce: number,
+  onProgress: ReportProgress,
+  work: (after: number, last: number) => number,
+): Promise<void> {
+  const sql = 'SELECT count(*) AS total, ifnull(max(pid), 0) AS highest FROM mails'
+  const { total, highest } = db.prepare(sql).get() as { total: number; highest: number }
+  let done = 0
+  for (let after = 0; after < highest; after += pidsAtOnce) {
+    done += work(after, after + pidsAtOnce)
+    onProgress(done, total)
+    await new Promise(resolve => setTimeout(resolve))
+  }
+}
+
+/** Fills mails that were stored without their text, as long as the index hears of it. */
+export function healMissingMailSearchText(db: Connection): void {
   let healed = 0
   for (let filled = HEAL_SIZE; filled === HEAL_SIZE; healed += filled) {
     filled = fillSearchText(db, `${WITHOUT_TEXT} LIMIT ${HEAL_SIZE}`)
@@ -68,7 +86,6 @@ export function healMissingMailSearchText(db: Connection): number {
       `[DB Migration] ${healed} mail(s) had no search text; filled (a write path stored a body without it)`,
     )
   }
-  return healed
 }
 
 function fillSearchText(db: Connection, condition: string): number {

@@ -1,3 +1,4 @@
+import { guarded } from '#main/foundation/failures.ts'
 import type { AutomationRule, RuleAction, RuleCondition } from '../shared/ruleTypes.ts'
 import { conditionVerdict } from './conditionVerdict.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
@@ -44,13 +45,9 @@ export function evaluateRule(rule: AutomationRule, facts: ConditionFacts): RuleR
 }
 
 /** Facts are read on demand, so a failure here may be a failed read. As false, it would fire a NONE rule. */
-function verdictOrUndecided(condition: RuleCondition | null, facts: ConditionFacts): Verdict {
-  try {
-    return condition ? conditionVerdict(condition, facts) : false
-  } catch (error) {
-    console.error('[automation] a condition could not be decided:', error)
-    return null
-  }
+export function verdictOrUndecided(condition: RuleCondition | null, facts: ConditionFacts): Verdict {
+  const decide = () => condition !== null && conditionVerdict(condition, facts)
+  return guarded('[automation] a condition could not be decided:', decide, null)
 }
 
 /** Ends after a matched rule that stops later ones. An undecided rule never does. */

@@ -162,7 +162,7 @@ function isOrdered(operator: string, actual: number, wanted: number): boolean {
   return operator === 'less_than' || operator === 'less_or_equal'
 }
 
-function numberOf(value: unknown): number | null {
+export function numberOf(value: unknown): number | null {
   const number = typeof value === 'string' ? Number(value) : value
   return typeof number === 'number' && Number.isFinite(number) ? number : null
 }

@@ -8,7 +8,7 @@ import { presetsForAddress } from '../shared/rulePresets.ts'
 import { conditionVerdict } from './conditionVerdict.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { collectExecutableActions, combineVerdicts, evaluateRules } from './RuleEvaluator.ts'
-import { onRegexTimeout, timedRegexTest } from './timedRegex.ts'
+import { timedRegexTest } from './timedRegex.ts'
 
 const facts: ConditionFacts = {
   mail: { flag_color: 'red' },
@@ -144,8 +144,7 @@ test('only a matched rule stops later ones, and actions get their rule on a copy
 })
 
 test('a catastrophic pattern is stopped, not tried again on that text, and rests after twenty', t => {
-  const stopped: string[] = []
-  t.after(onRegexTimeout(pattern => stopped.push(pattern)))
+  const { mock } = t.mock.method(Script.prototype, 'runInContext')
   const slow = (number: number) => `${'a'.repeat(60)}!${number}`
   assert.equal(timedRegexTest(`^${'(a|a)'.repeat(50)}$`, [slow(0)]), 'timeout')
   assert.equal(
@@ -155,11 +154,14 @@ test('a catastrophic pattern is stopped, not tried again on that text, and rests
     ),
     null,
   )
+  const runs = mock.callCount()
   assert.equal(timedRegexTest('(a+)+$', [slow(0)]), 'timeout')
-  assert.equal(stopped.length, 2)
+  assert.equal(mock.callCount(), runs)
   assert.equal(timedRegexTest('(a+)+$', ['a']), true)
-  for (let number = 1; number < 30; number++) timedRegexTest('(a+)+$', [slow(number), slow(-number)])
-  assert.equal(stopped.length, 21)
+  for (let number = 1; number < 20; number++) timedRegexTest('(a+)+$', [slow(number), slow(-number)])
+  mock.resetCalls()
+  assert.equal(timedRegexTest('(a+)+$', ['a']), 'timeout')
+  assert.equal(mock.callCount(), 0)
   const later = performance.now() + 61_000
   t.mock.method(performance, 'now', () => later)
   assert.equal(timedRegexTest('(a+)+$', ['a']), true)

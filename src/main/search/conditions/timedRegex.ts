@@ -1,15 +1,18 @@
 import { type Context, createContext, Script } from 'node:vm'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { regexPatternProblem } from '../shared/conditionValidation.ts'
 
 // The user's own patterns run on the main thread, against text that a stranger wrote. No shape of pattern is
 // refused; what one can cost is bounded instead.
 
-export const REGEX_TIME_LIMIT_MS = 50
+const REGEX_TIME_LIMIT_MS = 50
 /** Runs that the system gave no processor time to are not held against a pattern. */
 const MAX_STARVED_RUNS = 3
 const MAX_INPUT_LENGTH_FOR_REGEX = 50_000
 const MAX_CACHED_PATTERNS = 200
 const MAX_REMEMBERED_TEXTS = 200
+const MAX_SHOWN_PATTERN_LENGTH = 80
 /** So many time-outs within the window make a pattern rest: about a second of blocking in a minute. */
 const REST_THRESHOLD = 20
 const REST_WINDOW_MS = 60_000
@@ -26,18 +29,12 @@ interface PatternEntry {
 }
 
 const patterns = new Map<string, PatternEntry>()
-const listeners = new Set<(pattern: string) => void>()
+const announced = new Set<string>()
 let timeoutCount = 0
 let sandbox: { context: Context; script: Script } | undefined
 
 /** Only grows. Read before and after some tests, it tells whether one of them answered "timeout". */
 export const regexTimeoutCount = (): number => timeoutCount
-
-/** Called for a run that ran out of time, not for a test that was refused unrun. Returns the remover. */
-export function onRegexTimeout(listener: (pattern: string) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
 
 /**
  * Whether one of the texts matches; case does not count. "timeout" is neither yes nor no. The limit holds for all texts
@@ -66,14 +63,24 @@ export function timedRegexTest(pattern: string, values: readonly string[]): bool
   entry.timeouts.push(now)
   if (entry.slowTexts.size >= MAX_REMEMBERED_TEXTS) entry.slowTexts.clear()
   entry.slowTexts.add(fingerprintOf(texts))
-  for (const listener of listeners) {
-    try {
-      listener(pattern)
-    } catch {
-      // A failing notice must not change the verdict.
-    }
-  }
+  announceTimeout(pattern)
   return answer
+}
+
+/** Tells the user once for each pattern that a mail was left out. */
+function announceTimeout(pattern: string): void {
+  if (announced.has(pattern)) return
+  announced.add(pattern)
+  console.warn(
+    `[automation] a regular expression (${pattern.length} characters) took longer than ${REGEX_TIME_LIMIT_MS} ms on a mail; the mail was left out`,
+  )
+  const shown =
+    pattern.length > MAX_SHOWN_PATTERN_LENGTH ? `${pattern.slice(0, MAX_SHOWN_PATTERN_LENGTH)}…` : pattern
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t('automationDefinitions.regex.timeoutTitle'),
+    message: t('automationDefinitions.regex.timeoutMessage', { pattern: shown }),
+  })
 }
 
 function entryOf(pattern: string): PatternEntry {

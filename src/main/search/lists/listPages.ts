@@ -187,6 +187,6 @@ async function readOtherRows(
   }
 }
 
-function orderSql(orderBy: ListOrder): string {
+export function orderSql(orderBy: ListOrder): string {
   return Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest
 }

@@ -6,6 +6,7 @@ import { parseRow, type Row } from '#main/foundation/rowShaping.ts'
 import { FOLLOW_UP_STATUS_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `
@@ -77,13 +78,13 @@ const SHOWN_MESSAGES_SQL = `
   )) AS number_of_mails`
 
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */
-export function selectListRows(kind: 'folder' | 'combined', furtherColumns: string[] = []): string {
+export function selectListRows(kind: 'folder' | 'combined', furtherColumn?: string): string {
   return `
     SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${PEOPLE_SQL}, ${LIST_BODY_STATE_SQL},
       ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status,
       t.thread_id, ${SHOWN_MESSAGES_SQL}, ${THREAD_ATTACHMENTS_COUNT_SQL},
       ifnull(mb.name, ${PATH_OF_MAILBOX_ID}) AS mb_name, ifnull(mb.special_use, '') AS mb_special_use
-      ${furtherColumns.map(column => `, ${column}`).join('')}
+      ${furtherColumn ? `, ${furtherColumn}` : ''}
     FROM mails m
     ${kind === 'combined' ? 'LEFT' : 'CROSS'} JOIN mailboxes mb ON mb.id = m.mailbox_id
     LEFT JOIN threads t ON t.thread_id = m.thread_id
@@ -91,13 +92,9 @@ export function selectListRows(kind: 'folder' | 'combined', furtherColumns: stri
 }
 
 /** The list rows of the mails in the order of their pids; a mail that is gone is left out. */
-export async function readListRows(
-  pids: number[],
-  furtherColumns: string[],
-  options?: ReadOptions,
-): Promise<Row[]> {
+export async function readListRows(pids: number[], options: ReadOptions): Promise<Row[]> {
   if (pids.length === 0) return []
-  const sql = `${selectListRows('combined', furtherColumns)} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const sql = `${selectListRows('combined', PINNED_AT_SELECT_SQL)} WHERE m.pid IN (SELECT value FROM json_each(?))`
   const rows = new Map((await dbAsync.all(sql, [JSON.stringify(pids)], options)).map(row => [row.pid, row]))
   return pids.map(pid => rows.get(pid)).filter(row => row !== undefined)
 }

@@ -57,6 +57,10 @@ const FILE_TYPES = new Map([
   ['image', `a.mime_type LIKE 'image/%'`],
 ])
 
+/** True or false for every mail; `condition` is on its file `a`. */
+export const hasFileSql = (condition: string): string =>
+  `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${fileRowSql('a')} AND (${condition}))`
+
 type FilterField = Exclude<ExclusionField, 'text'>
 /** Null for a value that sets no filter. */
 type Filter = (value: string, bind: Bind, options: FilterOptions) => string | null
@@ -92,8 +96,7 @@ const FILTERS: Record<FilterField, Filter> = {
   isPinned: () => inPidSet(IS_PINNED_SQL),
   attachmentType(value) {
     const isOfType = FILE_TYPES.get(value)
-    if (!isOfType) return null
-    return `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isOfType} AND ${fileRowSql('a')})`
+    return isOfType ? hasFileSql(isOfType) : null
   },
   accountName(value, bind) {
     const isNamed = namedBy(['account.internal_name', 'account.name', 'account.email_address'], bind(value))

@@ -1,7 +1,7 @@
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import { attachmentsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
-import { boundedNumber, matchAll, rankingColumn, splitSearchTerms } from '../ftsQuery.ts'
+import { attachmentsFTSConfig, contactsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
+import { matchAll, splitSearchTerms } from '../ftsQuery.ts'
 import { unicodeForms } from '../shared/searchTerms.ts'
 import { type Bind, newParams } from './criteriaSql.ts'
 import { bm25Sql, recencyRankSql } from './ranking.ts'
@@ -16,14 +16,9 @@ const SNIPPET_TOKENS = 15
 const SNIPPET_CONTEXT_BEFORE = 40
 const SNIPPET_CONTEXT_AFTER = 80
 
-/** What counts beside the words themselves. */
-export interface Ranking {
-  dateColumn: string
-  dateWeight: number
-  emailCountToColumn: string
-  emailCountFromColumn: string
-  interactionWeight: number
-}
+/** Of contacts, what counts beside the words themselves: when and how much the user has written with them. */
+const CONTACT_RECENCY_WEIGHT = 0.7
+const CONTACT_MAILS_WEIGHT = 0.15
 
 interface EntitySearch {
   /** Takes `@limit` and `@offset` as well. Its rows have `fts_score` and, from the index, `snippet`. */
@@ -38,7 +33,7 @@ interface EntitySearch {
 export function buildEntitySearch(
   config: FTSConfig,
   input: string,
-  { ranking, excludeMailboxIds }: { ranking?: Ranking; excludeMailboxIds: string[] },
+  excludeMailboxIds: string[],
 ): EntitySearch | null {
   const { indexed, literal: literalTerms } = splitSearchTerms(input)
   if (indexed.length === 0 && literalTerms.length === 0) return null
@@ -66,7 +61,7 @@ export function buildEntitySearch(
     : 'NULL'
   // Of many files with one name, the newest are wanted.
   const plainOrder = `${hasIndex ? 'fts_score, ' : ''}${key} DESC`
-  const order = ranking ? `${rankedOrder(hasIndex ? bm25 : '0', ranking)}, ${key}` : plainOrder
+  const order = config === contactsFTSConfig ? `${contactOrder(hasIndex ? bm25 : '0')}, ${key}` : plainOrder
   return {
     pageSql: `SELECT src.*, ${bm25} AS fts_score, ${snippet} AS snippet ${fromWhere}
       ORDER BY ${order} LIMIT @limit OFFSET @offset`,
@@ -91,20 +86,18 @@ export function fileMatchSql(terms: readonly string[][], bind: Bind, column = 'a
   return [inName, ...(terms.length > 1 ? others : [])].join(' AND ')
 }
 
-function scopeClauses({ entityType }: FTSConfig, excludeMailboxIds: string[], bind: Bind): string[] {
+function scopeClauses(config: FTSConfig, excludeMailboxIds: string[], bind: Bind): string[] {
   // A deleted contact is only marked, so the index still holds it.
-  if (entityType === 'contact') return ['ifnull(src.is_deleted, 0) = 0']
+  if (config === contactsFTSConfig) return ['ifnull(src.is_deleted, 0) = 0']
   if (excludeMailboxIds.length === 0) return [fileRowSql('src')]
   const leftOut = `SELECT value FROM json_each(${bind(JSON.stringify(excludeMailboxIds))})`
   return [fileRowSql('src'), `+src.mail_pid NOT IN (SELECT pid FROM mails WHERE mailbox_id IN (${leftOut}))`]
 }
 
-function rankedOrder(bm25: string, ranking: Ranking): string {
-  const column = (name: string) => `ifnull(src.${rankingColumn(name)}, 0)`
-  const date = column(ranking.dateColumn)
-  const recency = recencyRankSql(bm25, date, boundedNumber(ranking.dateWeight, 0.3, 0, 1))
-  const exchanged = `1.5 * log(1 + ${column(ranking.emailCountToColumn)}) + log(1 + ${column(ranking.emailCountFromColumn)})`
-  return `${recency} + ${boundedNumber(ranking.interactionWeight, 0, 0, 1)} * (${exchanged}) DESC, ${date} DESC`
+function contactOrder(bm25: string): string {
+  const date = 'ifnull(src.last_email_date, 0)'
+  const mails = '1.5 * log(1 + ifnull(src.email_count_to, 0)) + log(1 + ifnull(src.email_count_from, 0))'
+  return `${recencyRankSql(bm25, date, CONTACT_RECENCY_WEIGHT)} + ${CONTACT_MAILS_WEIGHT} * (${mails}) DESC, ${date} DESC`
 }
 
 /** An excerpt in the form of the index's own, from the first column that holds a term. */

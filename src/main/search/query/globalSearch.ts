@@ -8,25 +8,17 @@ import { attachmentsFTSConfig, contactsFTSConfig, type FTSConfig } from '../ftsI
 import { MAX_SEARCH_TEXT_LENGTH } from '../shared/searchTerms.ts'
 import type { FoundFile, GlobalSearchCriteria, GlobalSearchResult, SearchHit } from './channels.ts'
 import { getExcludedMailboxIds } from './criteriaSql.ts'
-import { buildEntitySearch, literalSnippet, type Ranking } from './entityQueries.ts'
+import { buildEntitySearch, literalSnippet } from './entityQueries.ts'
 
 const DEFAULT_LIMIT = 50
 
-const CONTACT_RANKING: Ranking = {
-  dateColumn: 'last_email_date',
-  dateWeight: 0.7,
-  emailCountToColumn: 'email_count_to',
-  emailCountFromColumn: 'email_count_from',
-  interactionWeight: 0.15,
-}
-
 /** One page and the count of each kind. Where one cannot be searched, the other answers all the same. */
 export async function searchGlobal(criteria: GlobalSearchCriteria): Promise<GlobalSearchResult> {
-  const isWanted = (kind: FTSConfig['entityType']) =>
+  const isWanted = (kind: 'contact' | 'attachment') =>
     Boolean(criteria.query?.trim()) && criteria.entities.includes(kind)
   const wanted = { contact: isWanted('contact'), attachment: isWanted('attachment') }
   const [contacts, attachments] = await Promise.allSettled([
-    wanted.contact ? searchEntity(contactsFTSConfig, criteria, mapContactRows, CONTACT_RANKING) : null,
+    wanted.contact ? searchEntity(contactsFTSConfig, criteria, mapContactRows) : null,
     wanted.attachment ? searchEntity(attachmentsFTSConfig, criteria, mapAttachmentRows) : null,
   ])
   const failures = [contacts, attachments].flatMap(one => (one.status === 'rejected' ? [one.reason] : []))
@@ -48,13 +40,9 @@ async function searchEntity<Entity>(
   config: FTSConfig,
   { query, limit = DEFAULT_LIMIT, offset = 0, includeSnippets = true, skipExclusions }: GlobalSearchCriteria,
   toRecords: (rows: Row[]) => Promise<Entity[]>,
-  ranking?: Ranking,
 ): Promise<{ hits: SearchHit<Entity>[]; count: number }> {
-  const excludeMailboxIds = skipExclusions ? [] : getExcludedMailboxIds()
-  const search = buildEntitySearch(config, query.slice(0, MAX_SEARCH_TEXT_LENGTH), {
-    ranking,
-    excludeMailboxIds,
-  })
+  const leftOut = skipExclusions ? [] : getExcludedMailboxIds()
+  const search = buildEntitySearch(config, query.slice(0, MAX_SEARCH_TEXT_LENGTH), leftOut)
   if (!search) return { hits: [], count: 0 }
   const params = [{ ...search.params, limit, offset }]
   const snippetOf = (row: Row) =>

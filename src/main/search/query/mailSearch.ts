@@ -1,5 +1,4 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { SearchOrder } from '../channels.ts'
 import { attachmentsFTSConfig, mailsFTSConfig } from '../ftsIndexes.ts'
@@ -386,7 +385,7 @@ async function readFound(
     matches.filter(({ pid }) => !known.has(pid)),
     plan.patterns,
   )
-  const rows = await readListRows([...scores.keys()], [PINNED_AT_SELECT_SQL], LANE)
+  const rows = await readListRows([...scores.keys()], LANE)
   const mails = rows.map((row): FoundMail => {
     const explanation = known.get(row.pid as number) ?? others.get(row.pid as number)
     const mail = toListMail({ ...row, body_snippet: explanation?.body_snippet })

@@ -1,7 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { linesContainSql, literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
 import { removeDiacritics } from '#main/foundation/foldCase.ts'
-import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { matchAll, splitSearchTerms } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
@@ -13,7 +12,7 @@ import {
   unicodeForms,
 } from '../shared/searchTerms.ts'
 import type { SearchCriteria } from './channels.ts'
-import { type Bind, inAnyForm, negated } from './criteriaSql.ts'
+import { type Bind, hasFileSql, inAnyForm, negated } from './criteriaSql.ts'
 
 /** The text of a search and its excluded words, where the index cannot or must not find them. */
 
@@ -67,9 +66,6 @@ export function literalTermClauses(terms: string[], criteria: SearchCriteria, bi
     return anyOf([...inMail, hasFileSql(text('a.filename'))])
   })
 }
-
-const hasFileSql = (isNamed: string) =>
-  `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isNamed} AND ${fileRowSql('a')})`
 
 /**
  * One condition for each word or phrase: it occurs somewhere, also in the middle of a word. The index knows its words, so

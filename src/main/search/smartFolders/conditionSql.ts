@@ -7,13 +7,13 @@ import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.t
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
-import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import {
   durationConditionUnitMs,
   FILE_FIELDS,
+  numberOf,
   sizeConditionUnitBytes,
 } from '../conditions/conditionVerdict.ts'
-import { type Bind, inAnyForm } from '../query/criteriaSql.ts'
+import { type Bind, hasFileSql, inAnyForm } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField, operatorsForField } from '../shared/conditionValidation.ts'
@@ -133,11 +133,6 @@ function translateSubject({ operator, value }: RuleCondition, bind: Bind): Retur
 const BLANKS = `char(9, 10, 11, 12, 13, 32, 160, 5760, 8192, 8193, 8194, 8195, 8196, 8197, 8198, 8199, 8200, 8201, 8202,
   8232, 8233, 8239, 8287, 12288, 65279)`
 
-/** True or false for every mail. */
-function hasFileSql(condition: string): string {
-  return `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${fileRowSql('a')} AND (${condition}))`
-}
-
 function fileTranslator(column: string): Translator {
   return ({ operator, value }, bind) => {
     const text = valueAsText(value)
@@ -218,11 +213,6 @@ function agreeing({ operator, value }: RuleCondition, fact: string): string {
 
 function unless(isNegated: boolean, condition: string): string {
   return isNegated ? `NOT (${condition})` : condition
-}
-
-function numberOf(value: unknown): number | null {
-  const number = typeof value === 'string' ? Number(value) : value
-  return Number.isFinite(number) ? (number as number) : null
 }
 
 const warnedInvalidConditions = new Set<string>()

@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
@@ -10,9 +9,8 @@ import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { smimeSignatureKindOf } from '#main/smime/SmimeSignerFacts.ts'
 import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
-import { conditionVerdict } from '../conditions/conditionVerdict.ts'
 import type { ConditionFacts, Verdict } from '../conditions/contextTypes.ts'
-import { combineVerdicts } from '../conditions/RuleEvaluator.ts'
+import { combineVerdicts, verdictOrUndecided } from '../conditions/RuleEvaluator.ts'
 import { ruleBodyKnown, ruleBodyLinks, ruleBodyText } from '../conditions/ruleBody.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
@@ -96,17 +94,12 @@ const COLUMNS: Record<ConditionField, readonly string[]> = {
 /** The field is a stored name, which this version may not know. */
 const columnsOf = (field: string) => (Object.hasOwn(COLUMNS, field) ? COLUMNS[field as ConditionField] : [])
 
-/** A failure leaves its condition undecided: as false, it would put the mail into a folder of "none of them". */
 function mailMatchesConditions(row: Row, { matchMode, conditions }: SmartFolderCriteria): Verdict {
   const facts = buildEvaluationContext(row)
   const verdicts = conditions.map(
     condition =>
       isEvaluableOperatorForField(condition.field, condition.operator) &&
-      guarded(
-        '[SmartFolder] a condition could not be decided:',
-        () => conditionVerdict(condition, facts),
-        null,
-      ),
+      verdictOrUndecided(condition, facts),
   )
   return combineVerdicts(matchMode, verdicts)
 }

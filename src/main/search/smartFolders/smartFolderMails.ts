@@ -1,9 +1,9 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { tagStaysSql } from '#main/localCopy/columns/MailTagSql.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
+import { orderSql } from '../lists/listPages.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'
 import { newParams } from '../query/criteriaSql.ts'
@@ -20,13 +20,6 @@ import { getSmartFolder } from './SmartFolderStore.ts'
  */
 
 const UI = { lane: 'ui' } as const
-
-const ORDERS: Record<ListOrder, string> = {
-  newest: 'm.date DESC, m.pid DESC',
-  oldest: 'm.date, m.pid',
-  largest: 'm.size DESC, m.pid DESC',
-  smallest: 'm.size, m.pid',
-}
 
 /** Narrows the mails whatever the match mode is. */
 interface CriteriaScope {
@@ -69,7 +62,7 @@ export async function findMailsForCriteriaAsync(
       if (pids.length >= limit) break
     }
   } else pids.push(...(await readPids(selection, orderBy, { offset, limit }, UI)))
-  const mails = (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toListMail)
+  const mails = (await readListRows(pids, UI)).map(toListMail)
   const gone = pids.length - mails.length
   if (gone === 0) return mails
   // A page that lacks them would pass for the last one.
@@ -159,7 +152,7 @@ async function readPids(
   const row = await dbAsync.get<{ pids: string }>(
     `SELECT json_group_array(pid) AS pids FROM (
       SELECT m.pid ${fromWhere}
-      ORDER BY ${Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest} LIMIT @limit OFFSET @offset)`,
+      ORDER BY ${orderSql(orderBy)} LIMIT @limit OFFSET @offset)`,
     [{ ...params, ...paging }],
     options,
   )
