@@ -187,6 +187,6 @@ async function readOtherRows(
   }
 }
 
-export function orderSql(orderBy: ListOrder): string {
+function orderSql(orderBy: ListOrder): string {
   return Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest
 }

@@ -3,7 +3,6 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import { tagStaysSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
-import { orderSql } from '../lists/listPages.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'
 import { newParams } from '../query/criteriaSql.ts'
@@ -20,6 +19,13 @@ import { getSmartFolder } from './SmartFolderStore.ts'
  */
 
 const UI = { lane: 'ui' } as const
+
+const ORDERS: Record<ListOrder, string> = {
+  newest: 'm.date DESC, m.pid DESC',
+  oldest: 'm.date, m.pid',
+  largest: 'm.size DESC, m.pid DESC',
+  smallest: 'm.size, m.pid',
+}
 
 /** Narrows the mails whatever the match mode is. */
 interface CriteriaScope {
@@ -152,7 +158,7 @@ async function readPids(
   const row = await dbAsync.get<{ pids: string }>(
     `SELECT json_group_array(pid) AS pids FROM (
       SELECT m.pid ${fromWhere}
-      ORDER BY ${orderSql(orderBy)} LIMIT @limit OFFSET @offset)`,
+      ORDER BY ${Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest} LIMIT @limit OFFSET @offset)`,
     [{ ...params, ...paging }],
     options,
   )
