@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
-import { createCalls, type GenericChannel } from './calls.ts'
-import type { Listener } from './subscriptions.ts'
+import { createCalls, type GenericChannel, type Listener } from './calls.ts'
 
 let listeners: [channel: string, Listener][]
 let sent: unknown[][]
@@ -28,10 +27,6 @@ beforeEach(() => {
 
 afterEach(() => mock.restoreAll())
 
-function push(channel: string, ...payload: unknown[]): void {
-  for (const [name, listener] of listeners) if (name === channel) listener(...payload)
-}
-
 test('the generic object passes exactly the channels on its list', async () => {
   const errors = mock.method(console, 'error', () => {})
   mock.method(console, 'trace', () => {})
@@ -42,8 +37,7 @@ test('the generic object passes exactly the channels on its list', async () => {
     ['invoke', 'security:get-database-key'],
     ['invoke', 'Store-get'],
     ['send', 'store-get:'],
-    ['on', ''],
-    ['once', 42],
+    ['on', 42],
   ] as const) {
     assert.throws(() => use[method]!(channel), { message: `Unauthorized IPC channel: ${channel}` })
   }
@@ -51,57 +45,4 @@ test('the generic object passes exactly the channels on its list', async () => {
   assert.deepEqual(listeners, [])
   assert.match(errors.mock.calls[0]!.arguments[0], /Channel: "security:get-database-key"/)
   assert.equal(errors.mock.calls.at(-1)!.arguments[0], '[Security Error] Invalid IPC channel name: number')
-})
-
-test('callbacks of a channel share one listener, in their order', () => {
-  const calls: string[] = []
-  mock.method(console, 'error', () => calls.push('error'))
-  const first = generic.on('app-settings-updated', () => {
-    calls.push('first')
-    second()
-    throw new Error('broken')
-  })
-  const second = generic.on('app-settings-updated', () => calls.push('second'))
-  assert.equal(listeners.length, 1)
-
-  push('app-settings-updated', {})
-  assert.deepEqual(calls, ['first', 'error', 'second'])
-  push('app-settings-updated', {})
-  assert.deepEqual(calls.slice(3), ['first', 'error'])
-
-  first()
-  assert.equal(listeners.length, 0)
-  generic.on('app-settings-updated', () => {})
-  first()
-  assert.equal(listeners.length, 1)
-})
-
-test('once delivers one event, also to a callback that throws', () => {
-  const errors = mock.method(console, 'error', () => {})
-  let calls = 0
-  generic.once('show-toast', () => {
-    calls++
-    throw new Error('broken')
-  })
-  push('show-toast')
-  push('show-toast')
-  assert.equal(calls, 1)
-  assert.equal(errors.mock.callCount(), 1)
-  assert.equal(listeners.length, 0)
-})
-
-test('once with the same callback again moves it', () => {
-  const warnings = mock.method(console, 'warn', () => {})
-  let calls = 0
-  const callback = () => {
-    calls++
-  }
-  generic.once('show-toast', callback)
-  const cancel = generic.once('app-settings-updated', callback)
-  assert.equal(warnings.mock.callCount(), 1)
-  push('show-toast')
-  assert.equal(calls, 0)
-  cancel()
-  push('app-settings-updated', {})
-  assert.equal(calls, 0)
 })

@@ -1,11 +1,14 @@
 import type { EventName, Events, MessageName, Messages, RequestName, Requests } from './channels.ts'
-import { createSubscriptions, type Listen, type Listener, type Unsubscribe } from './subscriptions.ts'
+
+export type Listener = (...payload: unknown[]) => void
+export type Unsubscribe = () => void
 
 /** The page's end of the connection to the main process. */
 export interface Transport {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
-  on: Listen
+  /** What a listener throws is logged, and keeps the event from no other. */
+  on(channel: string, listener: Listener): Unsubscribe
 }
 
 type Request<C extends RequestName> = (
@@ -25,10 +28,8 @@ export interface Calls {
   request<C extends RequestName>(channel: C): Request<C>
   /** Fire-and-forget. */
   message<C extends MessageName>(channel: C): Message<C>
-  /** All callbacks share one listener; an error of one is logged. */
+  /** A callback that is subscribed twice runs twice. */
   subscription<C extends EventName>(channel: C): Subscription<C>
-  /** Every call has a listener of its own, so a callback subscribed twice runs twice. */
-  directSubscription<C extends EventName>(channel: C): Subscription<C>
 }
 
 export interface GenericChannel {
@@ -38,13 +39,12 @@ export interface GenericChannel {
     ...args: Parameters<Requests[C]>
   ): Promise<Awaited<ReturnType<Requests[C]>>>
   on<C extends EventName>(channel: C, callback: Events[C]): Unsubscribe
-  /** The callback runs for the next event only. */
-  once<C extends EventName>(channel: C, callback: Events[C]): Unsubscribe
 }
 
 export function createCalls(transport: Transport): { calls: Calls; generic: GenericChannel } {
-  const subscriptions = createSubscriptions(transport.on)
   const allowed = new Set<string>()
+  const subscribe = (channel: string, callback: unknown) =>
+    transport.on(channel, (...payload) => (callback as Listener)(...payload))
 
   const calls: Calls = {
     allow(...channels) {
@@ -60,14 +60,7 @@ export function createCalls(transport: Transport): { calls: Calls; generic: Gene
     },
     subscription(channel) {
       allowed.add(channel)
-      return callback => subscriptions.add(channel, callback as Listener)
-    },
-    directSubscription(channel) {
-      allowed.add(channel)
-      return callback =>
-        transport.on(channel, (...payload) => {
-          if (typeof callback === 'function') (callback as Listener)(...payload)
-        })
+      return callback => subscribe(channel, callback)
     },
   }
 
@@ -86,11 +79,7 @@ export function createCalls(transport: Transport): { calls: Calls; generic: Gene
     },
     on(channel, callback) {
       check(channel)
-      return subscriptions.add(channel, callback as Listener)
-    },
-    once(channel, callback) {
-      check(channel)
-      return subscriptions.addOnce(channel, callback as Listener)
+      return subscribe(channel, callback)
     },
   }
 

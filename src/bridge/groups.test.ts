@@ -116,15 +116,13 @@ for (const [method, channel] of [
   })
 }
 
-test('a direct subscription has a listener of its own, which outlives its errors', t => {
-  const errors = t.mock.method(console, 'error', () => {})
+test('a callback that is subscribed twice runs twice, until each subscription has ended', t => {
   const { bridge, main } = openBridge()
-  const broken = t.mock.fn(() => assert.fail('broken'))
-  const stopFirst = bridge.automationRulesAPI.onUpdated(broken)
-  bridge.automationRulesAPI.onUpdated(broken)
+  const callback = t.mock.fn()
+  const stopFirst = bridge.automationRulesAPI.onUpdated(callback)
+  bridge.automationRulesAPI.onUpdated(callback)
   main.emit('automation-rules-updated', [])
   stopFirst()
   main.emit('automation-rules-updated', [])
-  assert.equal(broken.mock.callCount(), 3)
-  assert.equal(errors.mock.calls[0]!.arguments[0], 'automationRulesAPI:onUpdated listener error:')
+  assert.equal(callback.mock.callCount(), 3)
 })

@@ -55,19 +55,11 @@ function searchQueryOf({ messageId, subject, from, date }: EnvelopeFingerprint):
   return { sentSince: new Date(midnight - DAY_MS), sentBefore: new Date(midnight + 2 * DAY_MS) }
 }
 
-/** Null unless `path` is the selected folder. */
+/** Null unless `path` is the selected folder, and when the server does not tell. */
 export function appendFloorOf(client: ImapFlow, path: string): AppendFloor | null {
-  return client.mailbox && isMailboxSelected(client, path) ? floorOf(client.mailbox) : null
-}
-
-/** For a run of APPENDs into a folder that is not selected; null when the server does not tell. */
-export async function appendFloorByStatus(client: ImapFlow, path: string): Promise<AppendFloor | null> {
-  const status = await client.status(path, { uidNext: true, uidValidity: true }).catch(() => null)
-  return status ? floorOf(status) : null
-}
-
-function floorOf(folder: { uidValidity?: unknown; uidNext?: unknown }): AppendFloor | null {
-  const floor = { uidValidity: uidValidityOf(folder.uidValidity), uidNext: idOf(folder.uidNext) }
+  const { mailbox } = client
+  if (!mailbox || !isMailboxSelected(client, path)) return null
+  const floor = { uidValidity: uidValidityOf(mailbox.uidValidity), uidNext: idOf(mailbox.uidNext) }
   return floor.uidValidity && floor.uidNext ? floor : null
 }
 

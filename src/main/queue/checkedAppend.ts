@@ -1,4 +1,4 @@
-import type { ImapFlow, MessageEnvelopeObject } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import {
   imapConnectionGoneError,
   isImapConnectionClosed,
@@ -64,7 +64,7 @@ export interface MailToAppend {
   source: Buffer
   flags: string[]
   internalDate: Date | string | undefined
-  envelope: MessageEnvelopeObject | undefined
+  envelope: Parameters<typeof fingerprintOfEnvelope>[0]
 }
 
 /** "landed-unlocated": the server took the mail without naming a uid, and the look did not find it. */

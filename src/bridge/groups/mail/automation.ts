@@ -1,7 +1,6 @@
 import type { Calls } from '../../calls.ts'
-import { loggingErrors } from '../../listening.ts'
 
-export function automationBridge({ request, directSubscription }: Calls) {
+export function automationBridge({ request, subscription }: Calls) {
   const runOnMails = request('automation-rules:run-on-mails')
   const folderPreview = request('automation-rules:folder-preview')
   const runOnFolder = request('automation-rules:run-on-folder')
@@ -18,10 +17,7 @@ export function automationBridge({ request, directSubscription }: Calls) {
       folderPreview: (ruleId: string, mailboxId: string) => folderPreview({ ruleId, mailboxId }),
       runOnFolder: (jobId: string, ruleId: string, mailboxId: string, previewId?: string) =>
         runOnFolder({ jobId, ruleId, mailboxId, previewId }),
-      onUpdated: loggingErrors(
-        'automationRulesAPI:onUpdated',
-        directSubscription('automation-rules-updated'),
-      ),
+      onUpdated: subscription('automation-rules-updated'),
     },
   }
 }

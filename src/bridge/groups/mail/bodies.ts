@@ -1,7 +1,6 @@
 import type { Calls } from '../../calls.ts'
-import { loggingErrors } from '../../listening.ts'
 
-export function bodiesBridge({ request, directSubscription }: Calls) {
+export function bodiesBridge({ request, subscription }: Calls) {
   const fetchBody = request('fetch-mail-body-on-demand')
   const unsubscribeFromMail = request('newsletters:unsubscribe-from-mail')
   return {
@@ -26,11 +25,8 @@ export function bodiesBridge({ request, directSubscription }: Calls) {
       delete: request('newsletters:delete'),
       regenerate: request('newsletters:regenerate'),
       regenerationStatus: request('newsletters:regeneration-status'),
-      onUpdated: loggingErrors('newsletterAPI:onUpdated', directSubscription('newsletter-updated')),
-      onRegenerationProgress: loggingErrors(
-        'newsletterAPI:onRegenerationProgress',
-        directSubscription('newsletter-regeneration-progress'),
-      ),
+      onUpdated: subscription('newsletter-updated'),
+      onRegenerationProgress: subscription('newsletter-regeneration-progress'),
     },
   }
 }

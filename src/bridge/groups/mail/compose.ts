@@ -1,6 +1,6 @@
 import type { ComposePayload, ResizePreset } from '#main/compose/channels.ts'
 import type { Calls } from '../../calls.ts'
-import { ignoringErrors, keepingEarlyPayload } from '../../listening.ts'
+import { keepingEarlyPayload } from '../../listening.ts'
 
 export function composeBridge(calls: Calls) {
   const { request, allow } = calls
@@ -49,8 +49,8 @@ export function composeBridge(calls: Calls) {
   }
 }
 
-function windowMethods({ request, message, directSubscription }: Calls) {
-  const initData = keepingEarlyPayload(directSubscription('init-compose-mail-data'))
+function windowMethods({ request, message, subscription }: Calls) {
+  const initData = keepingEarlyPayload(subscription('init-compose-mail-data'))
   const resize = request('resize-compose-images')
 
   return {
@@ -74,6 +74,6 @@ function windowMethods({ request, message, directSubscription }: Calls) {
     },
 
     /** The session may end: the page hands over a snapshot at once. If it fails to, the last one stays. */
-    onSessionEndSnapshotNow: ignoringErrors(directSubscription('compose:session-end-snapshot:now')),
+    onSessionEndSnapshotNow: subscription('compose:session-end-snapshot:now'),
   }
 }

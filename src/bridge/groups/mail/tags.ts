@@ -1,7 +1,6 @@
 import type { Calls } from '../../calls.ts'
-import { ignoringErrors } from '../../listening.ts'
 
-export function tagsBridge({ request, subscription, directSubscription, allow }: Calls) {
+export function tagsBridge({ request, subscription, allow }: Calls) {
   const addTagToMail = request('add-tag-to-mail')
   const removeTagFromMail = request('remove-tag-from-mail')
   const searchTags = request('search-tags')
@@ -28,7 +27,7 @@ export function tagsBridge({ request, subscription, directSubscription, allow }:
       showHiddenTag: request('show-hidden-tag'),
       getHiddenTags: request('get-hidden-tags'),
       getTagUsageCounts: request('get-tag-usage-counts'),
-      onTagsUpdated: ignoringErrors(directSubscription('mail-tags-updated')),
+      onTagsUpdated: subscription('mail-tags-updated'),
     },
     emailAPI: {
       searchTags: (term: string, limit = 10) => searchTags(term, limit),

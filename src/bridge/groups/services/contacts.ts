@@ -1,11 +1,10 @@
 import type { ContactExportRequest, ContactSearchOptions, EmailType } from '#main/contacts/channels.ts'
 import type { Calls } from '../../calls.ts'
-import { ignoringErrors } from '../../listening.ts'
 
 export function contactsBridge(calls: Calls) {
   const search = calls.request('search-contacts')
   calls.allow('contact-group-by-sender-changed')
-  calls.directSubscription('contact:list-refresh')(relayListRefresh)
+  calls.subscription('contact:list-refresh')(relayListRefresh)
   return {
     contactAPI: { ...contactMethods(calls), ...fileMethods(calls), ...listMethods(calls) },
     emailAPI: {
@@ -18,11 +17,7 @@ export function contactsBridge(calls: Calls) {
 
 /** A page hears of changed contacts as an event of its own window. */
 function relayListRefresh(detail?: { emails: string[] }): void {
-  try {
-    window.dispatchEvent(new CustomEvent('contact:list-refresh', { detail }))
-  } catch (error) {
-    console.error('contact:list-refresh dispatch failed', error)
-  }
+  window.dispatchEvent(new CustomEvent('contact:list-refresh', { detail }))
 }
 
 function contactMethods({ request }: Calls) {
@@ -60,7 +55,7 @@ function contactMethods({ request }: Calls) {
   }
 }
 
-function fileMethods({ request, directSubscription }: Calls) {
+function fileMethods({ request, subscription }: Calls) {
   const exportTo = (channel: 'contacts:export-csv' | 'contacts:export-vcf') => {
     const send = request(channel)
     return ({ q, fields, createdAfter, activeSince, filters }: ContactExportRequest = {}) =>
@@ -78,7 +73,7 @@ function fileMethods({ request, directSubscription }: Calls) {
     parseImportFile: (filePath: string, sessionId?: string) => parse({ filePath, sessionId }),
     commitImport: request('contacts:commit-import'),
     abortImport: (sessionId: string) => abort({ sessionId }),
-    onImportProgress: ignoringErrors(directSubscription('contacts:import-progress')),
+    onImportProgress: subscription('contacts:import-progress'),
     fetchGoogleContacts: (accessToken: string) => fetchGoogle({ accessToken }),
     fetchMicrosoftContacts: (accessToken: string) => fetchMicrosoft({ accessToken }),
     fetchIcloudContacts: (appleId: string, appPassword: string) => fetchIcloud({ appleId, appPassword }),

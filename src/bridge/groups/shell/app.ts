@@ -19,24 +19,21 @@ export function appBridge(calls: Calls, pathOfFile: (file: File) => Promise<stri
   return { updates: updatesGroup(calls), windowAPI: windowGroup(calls, pathOfFile) }
 }
 
-function updatesGroup({ request, directSubscription }: Calls) {
+function updatesGroup({ request, subscription }: Calls) {
   return {
     check: request('updates:check'),
     download: request('updates:download'),
     install: request('updates:install'),
     getState: request('updates:get-state'),
     dismiss: request('updates:dismiss'),
-    onState: directSubscription('updates:state'),
+    onState: subscription('updates:state'),
   }
 }
 
-function windowGroup(
-  { request, message, directSubscription }: Calls,
-  pathOfFile: (file: File) => Promise<string>,
-) {
-  const modalOverlay = directSubscription('modal-overlay')
-  const needsAccountSetup = directSubscription('needs-account-setup')
-  const saveForQuit = directSubscription('compose:save-for-quit')
+function windowGroup({ request, message, subscription }: Calls, pathOfFile: (file: File) => Promise<string>) {
+  const modalOverlay = subscription('modal-overlay')
+  const needsAccountSetup = subscription('needs-account-setup')
+  const saveForQuit = subscription('compose:save-for-quit')
   const savedForQuit = message('compose:save-for-quit:done')
 
   return {

@@ -2,7 +2,7 @@ import type { FileId } from '#main/attachments/channels.ts'
 import type { Calls } from '../../calls.ts'
 import { keepingEarlyPayload } from '../../listening.ts'
 
-export function desktopBridge({ request, directSubscription, allow }: Calls) {
+export function desktopBridge({ request, subscription, allow }: Calls) {
   allow('clipboard-write', 'navigate-settings-page')
   allow(
     'open-save-folder',
@@ -77,7 +77,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
     windowAPI: {
       openThreadWindow: request('open-thread-window'),
       getPresentMailPid: request('get-present-mail-pid'),
-      onThreadWindowInit: keepingEarlyPayload(directSubscription('init-thread-window-data')),
+      onThreadWindowInit: keepingEarlyPayload(subscription('init-thread-window-data')),
       printMail: request('print-mail'),
       chooseFiles: request('choose-files'),
       chooseImageFiles: request('choose-image-files'),

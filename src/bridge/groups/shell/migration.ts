@@ -1,6 +1,6 @@
 import type { Calls } from '../../calls.ts'
 
-export function migrationBridge({ request, directSubscription, allow }: Calls) {
+export function migrationBridge({ request, subscription, allow }: Calls) {
   allow('open-migration-wizard', 'migration:fda-resume-available')
   return {
     migrationAPI: {
@@ -16,7 +16,7 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
       nameInPrivacySettings: request('migration:name-in-privacy-settings'),
       openWizard: request('migration:open-wizard'),
       getPendingFdaResume: request('migration:get-pending-fda-resume'),
-      onProgress: directSubscription('migration:progress'),
+      onProgress: subscription('migration:progress'),
     },
     imapMigrationAPI: {
       listAccounts: request('imap-migrate:list-accounts'),
@@ -28,8 +28,8 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
       dismiss: request('imap-migrate:dismiss'),
       retryFailed: copying(request('imap-migrate:retry-failed')),
       getPendingFailed: copying(request('imap-migrate:pending-failed')),
-      onProgress: directSubscription('imap-migrate:progress'),
-      onComplete: directSubscription('imap-migrate:complete'),
+      onProgress: subscription('imap-migrate:progress'),
+      onComplete: subscription('imap-migrate:complete'),
     },
   }
 }

@@ -1,6 +1,6 @@
 import type { Calls } from '../../calls.ts'
 
-export function openpgpBridge({ request, directSubscription }: Calls) {
+export function openpgpBridge({ request, subscription }: Calls) {
   const byId =
     <Answer>(send: (request: { id: number }) => Answer) =>
     (id: number) =>
@@ -27,8 +27,8 @@ export function openpgpBridge({ request, directSubscription }: Calls) {
       storePassphrase: request('pgp:store-passphrase'),
       searchKeyserver: request('pgp:search-keyserver'),
       refreshKeyFromKeyserver: request('pgp:refresh-key-from-keyserver'),
-      onAutoImportedKey: directSubscription('pgp-auto-imported-key'),
-      onSignatureVerdictsStale: directSubscription('pgp-signature-verdicts-stale'),
+      onAutoImportedKey: subscription('pgp-auto-imported-key'),
+      onSignatureVerdictsStale: subscription('pgp-signature-verdicts-stale'),
       autocrypt: {
         getPeerState: request('autocrypt:get-peer-state'),
         getEncryptionRecommendation: request('autocrypt:get-encryption-recommendation'),

@@ -6,8 +6,8 @@ export function securityBridge(calls: Calls) {
 }
 
 /** App lock, master password, recovery key, and what the security settings show. */
-function securityGroup({ request, message, directSubscription }: Calls) {
-  const lockChanged = directSubscription('security:lock-changed')
+function securityGroup({ request, message, subscription }: Calls) {
+  const lockChanged = subscription('security:lock-changed')
   return {
     checkBiometricAvailable: request('security:check-biometric-available'),
     promptBiometric: request('security:prompt-biometric'),
@@ -25,7 +25,7 @@ function securityGroup({ request, message, directSubscription }: Calls) {
     verifyMasterPassword: request('security:master-password-verify'),
     getAutoLockSettings: request('security:auto-lock-get'),
     setAutoLockSettings: request('security:auto-lock-set'),
-    onAutoLockSettingsChanged: directSubscription('security:auto-lock-settings-changed'),
+    onAutoLockSettingsChanged: subscription('security:auto-lock-settings-changed'),
     lockApp: request('security:lock'),
     reportActivity: message('security:activity'),
     /** The page gets this one boolean, whatever the event carries. */
@@ -36,8 +36,8 @@ function securityGroup({ request, message, directSubscription }: Calls) {
 }
 
 /** The first-run wizard and the end-user agreement. */
-function setupGroup({ request, directSubscription }: Calls) {
-  const needsFirstRunSetup = directSubscription('needs-first-run-setup')
+function setupGroup({ request, subscription }: Calls) {
+  const needsFirstRunSetup = subscription('needs-first-run-setup')
   return {
     checkNeeded: request('setup:check-needed'),
     checkAccountSetupNeeded: request('setup:check-account-setup-needed'),

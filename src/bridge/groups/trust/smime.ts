@@ -1,6 +1,6 @@
 import type { Calls } from '../../calls.ts'
 
-export function smimeBridge({ request, directSubscription }: Calls) {
+export function smimeBridge({ request, subscription }: Calls) {
   const byId =
     <Answer>(send: (request: { id: number }) => Answer) =>
     (id: number) =>
@@ -34,7 +34,7 @@ export function smimeBridge({ request, directSubscription }: Calls) {
       listKeychainIdentities: request('smime:list-keychain-identities'),
       importFromKeychain: request('smime:import-from-keychain'),
       ldapSearch: request('smime:ldap-search'),
-      onCertificatesChanged: directSubscription('smime-certificates-changed'),
+      onCertificatesChanged: subscription('smime-certificates-changed'),
       trustedCAs: {
         list: (onlyEnabled = false) => listAuthorities({ onlyEnabled }),
         add: request('smime:add-trusted-ca'),

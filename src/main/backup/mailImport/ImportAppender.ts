@@ -1,36 +1,30 @@
 import type { ImapFlow } from 'imapflow'
 import { buildImapClientAsync } from '#main/connections/imapClientBuilder.ts'
-import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
-import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
-import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
-import { noteAppendedMail } from '#main/identity/knownMails.ts'
+import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import {
-  type AppendFloor,
-  appendFloorByStatus,
-  appendMayHaveLanded,
-  type Landing,
-  probeAppendLanding,
-  raiseAppendFloor,
-} from '#main/queue/AppendLanding.ts'
+import { type AppendTarget, appendCheckingLanding } from '#main/queue/checkedAppend.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 import { HeldMails, textImportId } from './ImportDuplicates.ts'
-
-const ATTEMPTS = 2
 
 /** "uncertain": the server's answer was lost, and the folder could not be searched. */
 export type AppendOutcome = 'imported' | 'duplicate' | 'uncertain' | 'failed'
 
+const OUTCOMES = {
+  landed: 'imported',
+  'landed-unlocated': 'imported',
+  unknown: 'uncertain',
+  absent: 'failed',
+} as const
+
 /** Null when the account has no way to sign in; throws when the connect fails. The caller must close it. */
 export async function openImportAppender(accountId: number, path: string): Promise<ImportAppender | null> {
   const client = await connect(accountId)
-  if (!client) return null
-  const floor = await appendFloorByStatus(client, path)
-  return new ImportAppender({ accountId, path, client, floor, ...(await heldMailsOf(client, path)) })
+  return client && new ImportAppender(accountId, path, client, await heldMailsOf(client, path))
 }
 
 async function connect(accountId: number): Promise<ImapFlow | null> {
@@ -46,7 +40,12 @@ async function connect(accountId: number): Promise<ImapFlow | null> {
   }
 }
 
-async function heldMailsOf(client: ImapFlow, path: string): Promise<Pick<Run, 'held' | 'keywordsAllowed'>> {
+interface FolderContent {
+  held?: HeldMails
+  keywordsAllowed: boolean
+}
+
+async function heldMailsOf(client: ImapFlow, path: string): Promise<FolderContent> {
   try {
     const { exists, permanentFlags } = await client.mailboxOpen(path)
     const held = new HeldMails()
@@ -63,114 +62,69 @@ async function heldMailsOf(client: ImapFlow, path: string): Promise<Pick<Run, 'h
   }
 }
 
-interface Run {
-  accountId: number
-  path: string
-  /** Null for good once no new connection could be had. */
-  client: ImapFlow | null
-  floor: AppendFloor | null
-  held?: HeldMails
-  keywordsAllowed: boolean
-}
-
 /** Appends the mails of one import, one at a time, over a connection of its own. */
 class ImportAppender {
-  readonly #run: Run
-
-  constructor(run: Run) {
-    this.#run = run
-  }
-
   /** False where the server stores mails without their tags. */
-  get keepsTags(): boolean {
-    return this.#run.keywordsAllowed
+  readonly keepsTags: boolean
+  readonly #held: HeldMails | undefined
+  readonly #target: AppendTarget
+  #client: ImapFlow
+  /** Once no new connection could be had. */
+  #isCutOff = false
+
+  constructor(accountId: number, path: string, client: ImapFlow, { held, keywordsAllowed }: FolderContent) {
+    this.keepsTags = keywordsAllowed
+    this.#held = held
+    this.#client = client
+    this.#target = {
+      accountId,
+      path,
+      client: () => this.#client,
+      reconnect: () => this.#reconnect(),
+      lock: withMailboxLock,
+      uidsOfOthers: () => new Set(),
+      next: null,
+      room: new MailboxRoom(),
+    }
   }
 
   async importMessage(
     written: Buffer,
     flags: string[],
-    date: Date | undefined,
+    internalDate: Date | undefined,
     parsed: ParsedMessage,
   ): Promise<AppendOutcome> {
-    const { client, held, keywordsAllowed } = this.#run
-    if (!client) return 'failed'
+    if (this.#isCutOff) return 'failed'
     // As the server gets it, so that the sizes can be compared.
-    const raw = canonicalizeCrlf(written)
-    const [fingerprint, size, text] = [fingerprintOfEnvelope(parsed), raw.length, await textImportId(raw)]
+    const source = canonicalizeCrlf(written)
+    const [fingerprint, size, text] = [
+      fingerprintOfEnvelope(parsed),
+      source.length,
+      await textImportId(source),
+    ]
     // An export adds the state of each mail to its header.
-    if (held?.holds(fingerprint, [size, withoutStateHeaders(raw).length], text)) return 'duplicate'
-    noteAppendedMail(this.#run.accountId, { messageId: parsed.messageId, size, receivedAt: date })
-    const storable = flags.filter(flag => keywordsAllowed || flag.startsWith('\\'))
-    const outcome = await this.#append(raw, storable, date, fingerprint)
-    if (outcome === 'imported') held?.add(fingerprint, size, text)
+    if (this.#held?.holds(fingerprint, [size, withoutStateHeaders(source).length], text)) return 'duplicate'
+    const storable = flags.filter(flag => this.keepsTags || flag.startsWith('\\'))
+    const mail = { source, flags: storable, internalDate, envelope: parsed }
+    const result = await appendCheckingLanding(this.#target, mail, 'copy')
+    if (result.state === 'absent') console.error('[import] the server did not take the mail:', result.error)
+    const outcome = OUTCOMES[result.state]
+    if (outcome === 'imported') this.#held?.add(fingerprint, size, text)
     return outcome
   }
 
-  async close(): Promise<void> {
-    if (this.#run.client) await closeWithGrace(this.#run.client)
+  close(): Promise<void> {
+    return closeWithGrace(this.#client)
   }
 
-  async #append(
-    raw: Buffer,
-    flags: string[],
-    date: Date | undefined,
-    fingerprint: EnvelopeFingerprint,
-  ): Promise<AppendOutcome> {
-    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-      const client = await this.#connected()
-      if (!client) break
-      try {
-        const append = () => client.append(this.#run.path, raw, flags, date)
-        this.#noteLanded(await runImapCommandChecked(client, 'append', undefined, append))
-        return 'imported'
-      } catch (error) {
-        if (appendMayHaveLanded(error)) {
-          console.warn(
-            '[import] the answer to an APPEND was lost, looking for the mail:',
-            errorMessage(error),
-          )
-          const state = await this.#lookFor(fingerprint)
-          if (state !== 'absent') return state === 'landed' ? 'imported' : 'uncertain'
-        } else if (attempt === ATTEMPTS || !(isNetworkError(error) || isImapConnectionClosed(client))) {
-          console.error('[import] the server did not take the mail:', errorMessage(error))
-          break
-        }
-      }
-    }
-    return 'failed'
-  }
-
-  async #lookFor(fingerprint: EnvelopeFingerprint): Promise<Landing['state']> {
-    const { path, floor } = this.#run
-    for (let pass = 1; pass <= ATTEMPTS; pass++) {
-      const client = await this.#connected()
-      if (!client) break
-      try {
-        await client.mailboxOpen(path)
-        const landing = await probeAppendLanding(client, path, { fingerprint, floor })
-        if (landing.state === 'landed') this.#noteLanded(landing)
-        return landing.state
-      } catch (error) {
-        console.warn('[import] could not look for a mail whose answer was lost:', errorMessage(error))
-        closeQuietly(client)
-      }
-    }
-    return 'unknown'
-  }
-
-  #noteLanded({ uid, uidValidity }: { uid?: number; uidValidity?: unknown }): void {
-    const run = this.#run
-    run.floor = raiseAppendFloor(run.floor, uid, uidValidity)
-  }
-
-  async #connected(): Promise<ImapFlow | null> {
-    const run = this.#run
-    if (!run.client || !isImapConnectionClosed(run.client)) return run.client
-    closeQuietly(run.client)
-    run.client = await connect(run.accountId).catch(error => {
+  async #reconnect(): Promise<boolean> {
+    closeQuietly(this.#client)
+    const fresh = await connect(this.#target.accountId).catch(error => {
       console.warn('[import] no new connection for the rest of the import:', errorMessage(error))
       return null
     })
-    return run.client
+    this.#client = fresh ?? this.#client
+    this.#isCutOff = fresh === null
+    return fresh !== null
   }
 }
