@@ -4,7 +4,7 @@ import { isDiskRefusal, withTransactionLock } from '#main/database/sqliteTransac
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { buildMailUpdateByPidQueries, type MailUpdate } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
@@ -16,13 +16,14 @@ import { notePutOff } from './putOffMails.ts'
 // Fetched bodies wait here and go to the write worker in short transactions while the fetching goes on. What
 // fails or is still queued at the exit keeps its placeholder and is fetched again.
 
-const BODY_UPDATE_SUB_BATCH_SIZE = 25
+// The search index and the log grow with each transaction, so it is to hold many bodies, or much text.
+const BODIES_PER_TRANSACTION = 100
+const CHARS_PER_TRANSACTION = 1024 * 1024
 /** Lets other writers in between two transactions. */
 const PAUSE_MS = 50
-const TIMEOUT_MS = 30_000
-const TIMEOUT_PER_ROW_MS = 500
 
-let queue: { pid: number; sql: string; params: unknown[]; isEncrypted: boolean }[] = []
+let queue: MailUpdate[] = []
+let queuedChars = 0
 /** The last flush of the chain; flushes run one after another, whoever starts them. */
 let lastFlush: Promise<void> = Promise.resolve()
 let diskRefusedAt = Number.NEGATIVE_INFINITY
@@ -32,16 +33,15 @@ export function hasDiskRefusedSince(moment: number): boolean {
   return diskRefusedAt >= moment
 }
 
-/** Throws for columns that may not be written. The caller must start a flush after its last update. */
+/** The caller must start a flush after its last update. */
 export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
-  const [query] = buildMailUpdateByPidQueries([{ pid, updates }])
-  const sql = `${query!.sql} AND ${STILL_WANTS_BODY}`
-  queue.push({ pid, sql, params: query!.params, isEncrypted: updates.crypto_content_status === 'pending' })
+  queue.push({ pid, updates })
+  queuedChars += String(updates.mail_body).length
 }
 
-/** Starts a flush and waits only for the one before it, so a producer is at most one flush ahead. */
+/** Once enough is queued, starts a flush and waits only for the one before it: a producer is at most one flush ahead. */
 export async function triggerBodyUpdateFlush(profiler?: ProfilerScope | null): Promise<void> {
-  if (queue.length === 0) return
+  if (queue.length < BODIES_PER_TRANSACTION && queuedChars < CHARS_PER_TRANSACTION) return
   const previous = lastFlush
   void scheduleBodyFlush(profiler, 'db:flush-body-batch')
   await previous
@@ -56,12 +56,15 @@ function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey
   lastFlush = lastFlush.then(async () => {
     const updates = queue
     queue = []
+    queuedChars = 0
     if (updates.length === 0) return
     const startedAt = performance.now()
-    for (const [index, slice] of chunkArray(updates, BODY_UPDATE_SUB_BATCH_SIZE).entries()) {
+    for (const [index, slice] of chunkArray(updates, BODIES_PER_TRANSACTION).entries()) {
       if (index > 0) await sleep(PAUSE_MS)
       await guarded('[sync] body update batch flush failed:', () =>
-        withTransactionLock(() => writeSlice(slice)).catch(error => {
+        withTransactionLock(() =>
+          dbAsync.batch(buildMailUpdateByPidQueries(slice, `AND ${STILL_WANTS_BODY}`)),
+        ).catch(error => {
           noteUnwritten(slice, error)
           throw error
         }),
@@ -69,17 +72,10 @@ function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey
     }
     profiler?.record(recordKey, performance.now() - startedAt, { updates: updates.length })
     // A pass that ran while the update waited here did not see its mark.
-    if (updates.some(update => update.isEncrypted)) scheduleCryptoFollowUp()
+    if (updates.some(({ updates }) => updates.crypto_content_status === 'pending')) scheduleCryptoFollowUp()
     noteBodyArrivals()
   })
   return lastFlush
-}
-
-async function writeSlice(updates: typeof queue): Promise<void> {
-  for (const [sql, group] of Map.groupBy(updates, update => update.sql)) {
-    const paramsList = group.map(update => update.params)
-    await dbAsync.preparedBatch(sql, paramsList, 'run', TIMEOUT_MS + TIMEOUT_PER_ROW_MS * group.length)
-  }
 }
 
 /** They are fetched again by the next sync. A damaged database would not take them then, either. */

@@ -79,9 +79,9 @@ async function markWaitingRows({ mailboxId }: HydrationFolder, uids: readonly nu
   if (uids.length === 0) return
   // A mail that is being moved leaves the server's folder before its row does; its body waits in the target.
   const staying = ownWaitingRows(mailboxId, uids).filter(({ pid }) => !activeMovePids.has(pid))
-  const queries = buildMailUpdateByPidQueries(staying.map(({ pid }) => ({ pid, updates })))
+  const items = staying.map(({ pid }) => ({ pid, updates }))
   // A body that arrived meanwhile stays.
-  await dbAsync.batch(queries.map(({ sql, params }) => ({ sql: `${sql} AND ${BODYLESS}`, params })))
+  await dbAsync.batch(buildMailUpdateByPidQueries(items, `AND ${BODYLESS}`))
 }
 
 export function unmatchedHydrationUids({ mailboxId, uidValidity }: HydrationFolder): ReadonlySet<number> {

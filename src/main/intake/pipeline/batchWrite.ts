@@ -23,7 +23,6 @@ import {
   buildMailUpdateByPidQueries,
   type MailUpdate,
   mapMailInsertResults,
-  updateMailsBatchByPidInDB,
 } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ExistingRow } from '#main/localCopy/mails/rowLookups.ts'
@@ -290,8 +289,8 @@ async function writeOnWorker(
 function writeHere(rows: MailRow[], updates: MailUpdate[], further: Statement[]): BatchInsertRowResult[] {
   return db.transaction(() => {
     const results = addMailsBatchInDB(rows)
-    updateMailsBatchByPidInDB(updates)
-    for (const { sql, params = [] } of further) prepared(db, sql).run(...params)
+    for (const { sql, params = [] } of [...buildMailUpdateByPidQueries(updates), ...further])
+      prepared(db, sql).run(...params)
     return results
   })()
 }

@@ -13,6 +13,7 @@ import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import { deleteMailsSql } from './deletions.ts'
 import {
   buildMailInsertSql,
+  buildMailsUpdateByPidSql,
   buildMailUpdateByPidSql,
   buildMailUpdateWhereSql,
   type MailRow,
@@ -127,7 +128,7 @@ function markAccountsOf(rows: readonly MailRow[]): void {
 }
 
 /** The search index is written out after every statement, so rows share statements. */
-const ROWS_PER_INSERT = 50
+const ROWS_PER_STATEMENT = 100
 
 /**
  * For the write worker, for rows of different Message-IDs; `mapMailInsertResults` reads the answers. The caller
@@ -136,7 +137,7 @@ const ROWS_PER_INSERT = 50
 export function buildMailInsertQueries(rows: readonly MailRow[]): Statement[] {
   const byColumns = Map.groupBy(rows.map(withMailSearchText), row => Object.keys(row).join())
   const inserts = [...byColumns.values()]
-    .flatMap(group => chunkArray(group, ROWS_PER_INSERT))
+    .flatMap(group => chunkArray(group, ROWS_PER_STATEMENT))
     .map(chunk => ({
       sql: buildMailInsertSql(Object.keys(chunk[0]!), chunk.length),
       params: chunk.flatMap(row => Object.values(row)),
@@ -166,15 +167,18 @@ export function mapMailInsertResults(
   })
 }
 
-/** Throws for a refused item before anything is written. */
-export function buildMailUpdateByPidQueries(
-  items: readonly MailUpdate[],
-): { sql: string; params: unknown[] }[] {
-  return items.map(({ pid, updates }) => {
-    if (!(Number.isFinite(pid) && pid > 0))
-      throw new Error('updateMailsBatchByPidInDB: every item needs a valid pid')
-    return updateQuery(pid, updates)
-  })
+/** The same rows for updates. `condition` stands behind each WHERE. Throws for a refused item before anything is written. */
+export function buildMailUpdateByPidQueries(items: readonly MailUpdate[], condition = ''): Statement[] {
+  const rows = items.map(({ pid, updates }) => ({ pid, ...withMailSearchText(updates) }))
+  if (rows.some(({ pid }) => !(Number.isFinite(pid) && pid > 0)))
+    throw new Error('Every update needs a valid pid')
+  const byColumns = Map.groupBy(rows, row => Object.keys(row).join())
+  return [...byColumns.values()]
+    .flatMap(group => chunkArray(group, ROWS_PER_STATEMENT))
+    .map(chunk => ({
+      sql: `${buildMailsUpdateByPidSql(Object.keys(chunk[0]!).slice(1), chunk.length)} ${condition}`,
+      params: chunk.flatMap(row => Object.values(row)),
+    }))
 }
 
 function updateQuery(pid: number, updates: MailRow): { sql: string; params: unknown[] } {
@@ -207,15 +211,6 @@ export async function updateMailOnWorker(
   const { sql, params } = updateQuery(pid, updates)
   const { changes } = await dbAsync.run(`${sql} ${condition}`, [...params, ...values])
   return changes > 0
-}
-
-/** One transaction; returns the number of rows changed. */
-export function updateMailsBatchByPidInDB(items: readonly MailUpdate[]): number {
-  const queries = buildMailUpdateByPidQueries(items)
-  if (queries.length === 0) return 0
-  return db.transaction(() =>
-    queries.reduce((sum, { sql, params }) => sum + prepared(db, sql).run(params).changes, 0),
-  )()
 }
 
 /** Updates the rows in which every condition column has its value; null matches no row. */

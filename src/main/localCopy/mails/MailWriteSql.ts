@@ -43,6 +43,14 @@ export function buildMailUpdateByPidSql(columns: Columns, kept: Columns = []): s
   return buildMailUpdateWhereSql(columns, ['pid'], kept)
 }
 
+/** Takes the pid and the values of each mail. */
+export function buildMailsUpdateByPidSql(columns: Columns, rowCount: number): string {
+  assertColumnsToWrite(columns)
+  const equations = columns.map((column, index) => `${column} = given.column${index + 2}`)
+  const values = Array(rowCount).fill(`(?, ${columns.map(() => '?').join(', ')})`)
+  return `UPDATE mails SET ${equations.join(', ')} FROM (VALUES ${values.join(', ')}) AS given WHERE mails.pid = given.column1`
+}
+
 /** Takes one object with the columns and `pid`. */
 export function buildMailUpdateByPidNamedSql(columns: Columns): string {
   assertColumnsToWrite(columns)
