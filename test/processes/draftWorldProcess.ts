@@ -47,10 +47,7 @@ import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
 import { undoTimers } from '#main/sending/outbox/undoTimers.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
-import {
-  resetInterruptedSentCopies,
-  resolveStrandedRawSentCopies,
-} from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { resetInterruptedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
@@ -76,7 +73,6 @@ loadOwedDraftUploads()
 resetInterruptedActions()
 resetInterruptedSends({ includeEditing: true })
 resetInterruptedSentCopies()
-resolveStrandedRawSentCopies()
 
 hurry(100)
 

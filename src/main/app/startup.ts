@@ -64,7 +64,6 @@ import {
   cleanupOrphanedSentCopies,
   reactivateFailedSentCopies,
   resetInterruptedSentCopies,
-  resolveStrandedRawSentCopies,
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { seedSystemRootCAs } from '#main/smime/roots/trustedRoots.ts'
 import { replayPendingMailDeletions } from '#main/sync/reconcile/guardedDeletion.ts'
@@ -151,7 +150,6 @@ const AFTER_DATABASE: readonly Step[] = [
   // Before the jobs of the Sent copies are touched: they tell which mails the server took.
   { run: () => resetInterruptedSends({ includeEditing: true }), ifItFails: 'resetInterruptedSends failed:' },
   { run: () => resetInterruptedSentCopies(), ifItFails: 'resetInterruptedSentCopies failed:' },
-  { run: resolveStrandedRawSentCopies, ifItFails: 'resolveStrandedRawSentCopies failed:' },
   { run: reactivateFailedSentCopies, ifItFails: 'reactivateFailedSentCopies failed:' },
   { run: cleanupOrphanedSentCopies, ifItFails: 'cleanupOrphanedSentCopies failed:' },
   { run: migrateDraftAttachmentsToStore, ifItFails: 'migrateDraftAttachmentsToStore failed:' },

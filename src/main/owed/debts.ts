@@ -4,8 +4,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { queuedDebts } from '#main/localCopy/queue/queuedDebts.ts'
 import { migrationDebts } from '#main/migration/imap/activeMigration.ts'
-import { outboxDebts } from '#main/sending/outbox/outboxDebts.ts'
-import { sentCopyDebts } from '#main/sending/sentCopies/sentCopyDebts.ts'
+import { outboxDebts, sentCopyDebts } from '#main/sending/debts.ts'
 
 /**
  * What this device has not handed over yet. Whoever deletes a mail, a folder or an account asks here first. Each

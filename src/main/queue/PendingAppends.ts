@@ -22,8 +22,7 @@ export interface PendingAppend {
   accountId: number
   mailboxPath: string
   contentHash: string
-  /** For a draft with what it said, so that the next upload can tell whether it still says the same. */
-  fingerprint: EnvelopeFingerprint & { draft?: string }
+  fingerprint: EnvelopeFingerprint
   floor: AppendFloor | null
   /** A discarded draft has no row that leads to what its uploads may have left. */
   origin: 'replay' | 'copy' | 'move' | 'draft' | 'discarded draft'

@@ -26,12 +26,7 @@ import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts
 import { explainFailure } from './sendSMTPMail.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
-import {
-  AnswerLostError,
-  deliverRawMessage,
-  ensureFreshSmtpCredentials,
-  smtpRefusalText,
-} from './smtpSignIn.ts'
+import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, SmtpRefusalError } from './smtpSignIn.ts'
 
 /**
  * Sends a received mail on unchanged. It goes to a third party, so only the pid is taken from
@@ -58,6 +53,8 @@ const REDIRECT_TARGET_SQL = `
 export const redirectRequests = {
   'message-context-redirect': (_event, request) =>
     redirectMail(request).catch((error): RedirectResult => {
+      if (error instanceof SmtpRefusalError && error.smtpRefusal.cause === 'reauth-required')
+        return { ok: false, code: 'reauth_required' }
       console.error('message-context-redirect failed', error)
       return { ok: false, code: 'send_failed', error: errorMessage(error) }
     }),
@@ -115,11 +112,8 @@ async function fetchAndSend(
 ): Promise<RedirectResult> {
   const accountId = target.mail_account_id
   smtpSignInGate.allowRetry([accountId])
-  const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
-  if (fresh.status === 'missing') return { ok: false, code: 'no_credentials' }
-  if (fresh.status === 'paused' && fresh.block.cause === 'auth-rejected')
-    return { ok: false, code: 'send_failed', error: smtpRefusalText(accountId, 'auth-rejected') }
-  if (fresh.status !== 'ok') return { ok: false, code: 'reauth_required' }
+  const credentials = await freshSmtpCredentials(accountId, { toastOnReauth: false })
+  if (!credentials) return { ok: false, code: 'no_credentials' }
 
   const fetched = await fetchRawSourceBuffer(target.uid!, accountId, target.path!)
   if (!fetched.success) return { ok: false, code: 'fetch_failed', error: fetched.error }
@@ -141,7 +135,7 @@ async function fetchAndSend(
   const raw = prependResentHeaders(fetched.source, block)
   const envelope = { from: sender.fromAddress, to: [...to, ...cc].map(({ address }) => address) }
   const send = async (copyFile: string | null): Promise<RedirectResult> => {
-    const rejected = await deliverRawMessage(accountId, fresh.credentials, { raw, envelope })
+    const rejected = await deliverRawMessage(accountId, credentials, { raw, envelope })
     const recipients = envelope.to.length - rejected.length
     console.log(
       `[Redirect] Sent pid=${target.pid} (${raw.length} bytes) to ${recipients} of ${envelope.to.length} recipient(s)`,

@@ -193,7 +193,7 @@ export interface PendingSentCopy {
   id: number
   mail_account_id: number
   subject: string | null
-  status: 'awaiting-raw' | 'pending' | 'processing' | 'failed'
+  status: 'pending' | 'processing' | 'failed'
   attempts: number
   last_error: string | null
   created_at: number

@@ -18,8 +18,6 @@ import { type Envelope, type MessageContent, writeMessage } from './writeMessage
 export interface OutgoingMail extends SendRequest {
   /** With angle brackets; without it the send makes one. */
   messageId?: string
-  /** An earlier attempt has reached the others; for an encrypted mail, whose Bcc recipients get it apart. */
-  isOwedToBccAlone?: boolean
   /** Whom To and Cc name, if others have the mail already, and its copy is in Sent. */
   named?: { to: string[]; cc: string[] }
   /** Hears whom the mail has not reached, as soon as the server has taken it for others. */

@@ -29,9 +29,9 @@ import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import type { SendExtras } from './channels.ts'
 import { addToOutbox, getOutboxItems, removeFromOutbox } from './outbox/OutboxDAO.ts'
 import { processOutbox } from './outbox/processOutbox.ts'
-import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
+import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
-import { failedSend } from './sendSMTPMail.ts'
+import { failedSend, sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
 import { HungUpError } from './smtpSignIn.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -410,7 +410,7 @@ test('the files of a mail stay until it is written, although its window is gone 
   const renewal = Promise.withResolvers<TokenRefreshResult>()
   t.mock.method(accountServices(), 'requestNewTokens', () => renewal.promise)
   const file = await writeFileInFreshDir(getAppTempDir('compose'), 'a.txt', Buffer.from('the file'))
-  const sending = trySendMailOnce(account.mail({ attachments: [{ filename: 'a.txt', path: file }] }))
+  const sending = sendSMTPMail(account.mail({ attachments: [{ filename: 'a.txt', path: file }] }))
   const cleaning = cleanupComposeTempFiles([file])
   // One that nobody needs any more is gone by the time that this one would be.
   const spare = await writeFileInFreshDir(getAppTempDir('compose'), 'b.txt', Buffer.from('another'))
@@ -428,8 +428,8 @@ test('a refused password is not tried again until the user presses Send', async 
   const signIns = () => account.line.commands.filter(line => line.startsWith('AUTH')).length
   account.smtp.refuse('auth', 535, 'Wrong password')
   for (const _ of [1, 2]) {
-    const outcome = await trySendMailOnce(account.mail())
-    assert.match(!outcome.ok && !outcome.transient ? outcome.error : '', /refused the sign-in/)
+    const outcome = await sendSMTPMail(account.mail())
+    assert.match(!outcome.ok && !wasCutOff(outcome) ? outcome.error : '', /refused the sign-in/)
   }
   assert.equal(signIns(), 1)
   account.smtp.accept()
@@ -451,8 +451,8 @@ test('sending that a provider has switched off is never taken for a lost line ag
   t.mock.method(accountServices(), 'requestNewTokens', () => ({ ok: true, ...token('second') }))
   account.smtp.refuse('auth', 535, 'SmtpClientAuthentication is disabled')
   const isLostLine = async () => {
-    const outcome = await trySendMailOnce(account.mail())
-    return !outcome.ok && outcome.transient
+    const outcome = await sendSMTPMail(account.mail())
+    return !outcome.ok && wasCutOff(outcome)
   }
   assert.deepEqual([await isLostLine(), await isLostLine()], [true, false])
   // An hour later.

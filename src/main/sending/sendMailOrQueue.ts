@@ -8,7 +8,6 @@ import { isLeaving } from '#main/runtime/exitState.ts'
 import type { Page } from '#platform/types.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
-import type { OutgoingMail } from './messageAssembly.ts'
 import { clearAwayDelivered } from './outbox/deliveredMail.ts'
 import {
   addToOutbox,
@@ -43,15 +42,6 @@ export async function sendMailOrQueue(request: SendRequest, page?: SendingPage):
       suggestFollowUp(request, outcome.messageId, outcome.rejectedRecipients),
     )
   return outcome
-}
-
-/** For a mail that is the side effect of another action: it never waits in the outbox. */
-export async function trySendMailOnce(
-  mail: OutgoingMail,
-): Promise<{ ok: true; messageId: string } | { ok: false; error: string; transient: boolean }> {
-  const result = await sendSMTPMail(mail)
-  if (result.ok) return { ok: true, messageId: result.messageId }
-  return { ok: false, error: result.error, transient: wasCutOff(result) }
 }
 
 /**

@@ -39,11 +39,10 @@ import {
   AnswerLostError,
   CutOffError,
   deliverRawMessage,
-  ensureFreshSmtpCredentials,
+  freshSmtpCredentials,
   type MessageToDeliver,
   type SmtpRefusal,
   SmtpRefusalError,
-  smtpRefusalText,
 } from './smtpSignIn.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 import type { Envelope } from './writeMessage.ts'
@@ -115,19 +114,13 @@ export function wasCutOff({ obstacle }: FailedSend): boolean {
 async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   const accountId = mail.mail_account_id
   const files = (mail.attachments ?? []).map(localPathOf)
-  const signingIn = ensureFreshSmtpCredentials(accountId)
+  const signingIn = freshSmtpCredentials(accountId)
   // The window does not wait for a slow provider, and would take its files along.
   holdSentCopySources(files, signingIn)
-  const fresh = await signingIn
-  if (fresh.status === 'missing') {
+  const credentials = await signingIn
+  if (!credentials) {
     console.error('error in sendSMTPMail - credentials could not be found')
     return withoutCredentials()
-  }
-  if (fresh.status !== 'ok') {
-    const cause = fresh.status === 'paused' ? fresh.block.cause : 'reauth-required'
-    const error =
-      fresh.status === 'paused' ? smtpRefusalText(accountId, cause) : t('compose.send_.authExpired')
-    return { ok: false, error, refusal: { cause, gateWasNew: false } }
   }
 
   const crypto = mail.pgpOptions
@@ -140,9 +133,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     try {
       const [first, ...apart] = await protectMessage(mail, message, crypto)
       message.raw = await first.bytes()
-      deliveries = (mail.isOwedToBccAlone ? apart : [first, ...apart]).filter(
-        ({ envelope }) => envelope.to.length > 0,
-      )
+      deliveries = [first, ...apart].filter(({ envelope }) => envelope.to.length > 0)
     } catch (error) {
       if (wasThreadEnded(error)) throw error
       console.error(`${crypto.method === 'smime' ? 'S/MIME' : 'PGP'} preparation failed:`, error)
@@ -164,10 +155,10 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
       message.messageId = givenId
     }
     const send = (delivered: MessageToDeliver) =>
-      deliver(accountId, fresh.credentials, { ...delivered, takeGivenId })
+      deliver(accountId, credentials, { ...delivered, takeGivenId })
     const toDeliver = withOtherLettersApart(message.raw, deliveries)
     // Others have it already: those who are refused now keep it from nobody who gets it apart.
-    const isPartlyOut = mail.isOwedToBccAlone || (mail.named !== undefined && toDeliver.length > 1)
+    const isPartlyOut = mail.named !== undefined && toDeliver.length > 1
     const rejected = await deliverAll(send, toDeliver, record, isPartlyOut)
     if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }

@@ -3,11 +3,10 @@ import type { ConnectionTestResult } from '#main/accounts/channels.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
 import { testWithFreshTrust } from '#main/accounts/testWithFreshTrust.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+import { signInOnce } from './smtpSignIn.ts'
 
 export const smtpTestRequests = {
   'test-smtp-connection': (_event, credentials) => {
@@ -22,16 +21,11 @@ export async function testSmtpConnection(
 ): Promise<ConnectionTestResult> {
   await renewMicrosoftTokensForTest(credentials)
   await ensureBridgeCertPinned(credentials)
-  await mailTrustAnchorsSettled()
-  const { createTransport } = await import('nodemailer')
-  const transport = createTransport(smtpTransportOptionsFromCreds(credentials))
   try {
-    await transport.verify()
+    await signInOnce(credentials)
     return { ok: true }
   } catch (error) {
     console.error('SMTP verify failed:', (error as Error)?.message)
     return smtpTestFailure(error)
-  } finally {
-    transport.close()
   }
 }

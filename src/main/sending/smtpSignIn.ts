@@ -1,8 +1,4 @@
-import {
-  type SignInPause,
-  type SignInPauseCause,
-  smtpSignInGate,
-} from '#main/connections/AccountSignInGate.ts'
+import { type SignInPauseCause, smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -47,7 +43,7 @@ export class SmtpRefusalError extends Error {
   }
 }
 
-export function smtpRefusalText(accountId: number, cause: SignInPauseCause): string {
+function smtpRefusalText(accountId: number, cause: SignInPauseCause): string {
   if (cause === 'reauth-required') return t('outboxPanel.error.reauthRequired')
   const account = guarded('[SMTP] could not read the account:', () => findById(accountId))
   const text = t('outboxPanel.error.smtpAuthRejected', {
@@ -100,30 +96,25 @@ export class HungUpError extends Error {
   }
 }
 
-type FreshCredentials =
-  | { status: 'ok'; credentials: MailAccountCredentials }
-  | { status: 'paused'; block: SignInPause }
-  | { status: 'missing' }
-  | { status: 'reauth_required' }
-
-/** Renews an OAuth token that is due. A provider out of reach leaves the stored token for the server to judge. */
-export async function ensureFreshSmtpCredentials(
+/**
+ * Renews an OAuth token that is due. A provider out of reach leaves the stored token for the server to judge. Null without
+ * credentials; throws a `SmtpRefusalError` when the user has to sign in first.
+ */
+export async function freshSmtpCredentials(
   accountId: number,
   { toastOnReauth = true } = {},
-): Promise<FreshCredentials> {
+): Promise<MailAccountCredentials | null> {
   const stored = getStoredCredentialsForMailAccount(accountId)
-  if (!stored) return { status: 'missing' }
-  const block = smtpSignInGate.verdict(accountId, stored)
-  if (block) return { status: 'paused', block }
-  const { credentials, refreshFailure } = await prepareCredentials(accountId, stored, {
-    toastOnReauth,
-  })
+  if (!stored) return null
+  const pause = smtpSignInGate.verdict(accountId, stored)
+  if (pause) throw new SmtpRefusalError(accountId, pause.cause)
+  const { credentials, refreshFailure } = await prepareCredentials(accountId, stored, { toastOnReauth })
   if (refreshFailure) {
     smtpSignInGate.noteRejected(accountId, credentials, 'reauth-required')
-    return { status: 'reauth_required' }
+    throw new SmtpRefusalError(accountId, 'reauth-required')
   }
   await ensureBridgeCertPinned(credentials)
-  return { status: 'ok', credentials }
+  return credentials
 }
 
 interface Line {
@@ -224,11 +215,16 @@ export async function deliverRawMessage(
 }
 
 /** Without sending anything; throws as `deliverRawMessage` would. */
-export async function trySmtpSignIn(accountId: number, credentials: MailAccountCredentials): Promise<void> {
+export function trySmtpSignIn(accountId: number, credentials: MailAccountCredentials): Promise<void> {
+  return withSmtpSignIn(accountId, credentials, () => signInOnce(credentials), true)
+}
+
+/** Pauses no account when it is refused. */
+export async function signInOnce(credentials: Partial<MailAccountCredentials>): Promise<void> {
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTrustAnchorsSettled()])
   const transport = createTransport(smtpTransportOptionsFromCreds(credentials))
   try {
-    await withSmtpSignIn(accountId, credentials, () => transport.verify(), true)
+    await transport.verify()
   } finally {
     transport.close()
   }

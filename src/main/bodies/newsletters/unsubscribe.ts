@@ -13,7 +13,7 @@ import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { trySendMailOnce } from '#main/sending/sendMailOrQueue.ts'
+import { sendSMTPMail, wasCutOff } from '#main/sending/sendSMTPMail.ts'
 import type { Newsletter, UnsubscribeMethod, UnsubscribeOutcome } from '../channels.ts'
 import { markUnsubscribed } from './NewsletterDAO.ts'
 import { sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
@@ -110,7 +110,7 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
   const fromFor = (identity: string | null) =>
     resolveNewsletterUnsubscribeFrom(identity, account, listByAccount(account.id))
   const sendFrom = (from: string) =>
-    trySendMailOnce({
+    sendSMTPMail({
       mail_account_id: account.id,
       from,
       to: [mail.to],
@@ -123,7 +123,7 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
   const [from, untagged] = [fromFor(identity), fromFor(identity && withoutPlusTag(identity))]
   let result = await sendFrom(from)
   // Some providers let nobody send from "me+shop@…", and most lists know the subscriber by the text.
-  if (!result.ok && !result.transient && untagged !== from) result = await sendFrom(untagged)
+  if (!result.ok && !wasCutOff(result) && untagged !== from) result = await sendFrom(untagged)
   return result.ok ? 'done' : failureOf('mailto', result.error)
 }
 

@@ -16,7 +16,7 @@ import { noteGivenId } from '#main/sending/outbox/OutboxDAO.ts'
 import { deliver, failedSend, type SendResult, withoutCredentials } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
-import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
+import { freshSmtpCredentials } from '#main/sending/smtpSignIn.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { buildIcsReply } from '../ics/buildIcsReply.ts'
 import { parseICS } from '../shared/IcsParser.ts'
@@ -37,10 +37,8 @@ export async function deliverCalendarReply(
   mail: InvitationMail | null,
   queuedEventId: number | null = null,
 ): Promise<void> {
-  const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
-  if (fresh.status === 'missing') throw new Error('no credentials')
-  if (fresh.status !== 'ok')
-    throw new SmtpRefusalError(accountId, fresh.status === 'paused' ? fresh.block.cause : 'reauth-required')
+  const credentials = await freshSmtpCredentials(accountId, { toastOnReauth: false })
+  if (!credentials) throw new Error('no credentials')
   const to = recipientsOf(payload, mail)
   if (to.length === 0) throw new Error('no valid recipient')
 
@@ -71,7 +69,7 @@ export async function deliverCalendarReply(
       noteGivenId(accountId, payload.messageId, givenId)
       copy.message_id = getSanitizedMessageId(givenId)
     }
-    await deliver(accountId, fresh.credentials, { ...message, takeGivenId })
+    await deliver(accountId, credentials, { ...message, takeGivenId })
     return guarded('[calendar] could not record the post-send job:', () =>
       enqueueSentCopy({ ...copy, raw_file }),
     )

@@ -18,9 +18,9 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { areMailsMissing } from '#main/localCopy/mails/unfinishedRebuild.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import {
+  cleanUpOrphans,
   isSentCopySourceHeld,
   removeFolderWhenReleased,
-  removeOrphanedFolders,
 } from '#main/sending/sentCopies/sourceHolds.ts'
 import type { DraftAdoption, DraftAttachment } from '../channels.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
@@ -140,13 +140,7 @@ export function cleanupDraftAttachments(pid: number): void {
 export function cleanupOrphanedDraftAttachments(): number {
   if (areMailsMissing()) return 0
   const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
-  const removed = guarded(
-    '[DraftAttachments] Orphan cleanup failed:',
-    () => removeOrphanedFolders(draftAttachmentsRoot(), isInUse),
-    0,
-  )
-  if (removed > 0) console.log(`[DraftAttachments] Cleaned up ${removed} folder(s)`)
-  return removed
+  return cleanUpOrphans('DraftAttachments', draftAttachmentsRoot(), isInUse)
 }
 
 /** At start: drafts of earlier versions name their files where they lay. Returns how many were copied. */

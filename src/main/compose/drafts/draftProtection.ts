@@ -34,11 +34,6 @@ const UNREAD = `SELECT 1 FROM mails WHERE pid = ? AND ${bodyStateSql('mail_body'
 /** What the content of a compose window needs, whether or not it has a draft yet. */
 const windowProtections = new WeakMap<AppWindow, DraftProtection>()
 
-/** A window asks for a method; 'device' is only ever a result. */
-export function parseDraftProtectionRequest(raw: unknown): CryptoMethod | null {
-  return raw === 'pgp' || raw === 'smime' ? raw : null
-}
-
 /** The wanted method, else the other one, else the draft stays on this device. */
 export function resolveDraftProtection(save: {
   requested: CryptoMethod | null

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict'
-import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
 import { deleteMails } from '#main/actions/delete/deleteMails.ts'
@@ -56,13 +55,7 @@ import { isUploadOnItsWay, isUploadRunning, uploadsEnded } from '../upload/uploa
 import { claimDraftWindow, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
 import { deleteDraftEverywhere } from './deleteDraft.ts'
-import {
-  saveChangedDraft,
-  saveDraftForSessionEnd,
-  saveNewDraft,
-  writeDraftUpdate,
-  writeNewDraft,
-} from './saveDraft.ts'
+import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -197,24 +190,6 @@ test('a server that hangs with what a lost upload has left there holds up neithe
   )
 })
 
-test('a first upload whose answer was lost gives way to what another device has made of its copy', async () => {
-  const account = await world.addAccount()
-  await account.sync()
-  account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
-  const payload = { mail_account_id: account.id, subject: 'First', forceAppend: true }
-  await idle(writeNewDraft(payload, null).pid!)
-  const [raw] = await sourcesOnServer(account, 'Drafts')
-  await account.append('Drafts', raw!.toString().replace('First', 'Continued'), ['\\Draft'])
-  await (await account.other('Drafts')).messageDelete('1', { uid: true })
-  await retryAllDrafts()
-  await account.sync()
-  assert.deepEqual(await subjectsOnServer(account), ['Continued'])
-  assert.deepEqual(
-    account.rows('Drafts').map(row => row.subject),
-    ['Continued'],
-  )
-})
-
 for (const isSeenBy of ['a sync', 'the next upload']) {
   test(`a window hears from ${isSeenBy} that another device has changed its draft, and both texts stay`, async () => {
     const { account, pid, save } = await startDraft()
@@ -264,43 +239,6 @@ test('what is written in a window while its account is being removed does not go
   write()
   assert.equal(await removal, true)
   assert.deepEqual(isGone, [true, true, true])
-})
-
-test('a save that was still copying a long file when its page crashed neither doubles the draft nor undoes later words', async () => {
-  const account = await world.addAccount()
-  await account.sync()
-  const attachments = [{ filename: 'long.bin', filePath: userFile('long.bin', 'long'.repeat(500_000)) }]
-  const payload = { mail_account_id: account.id, subject: 'Held', attachments }
-  const openWindow = () => {
-    let isOpen = true
-    const closing = new EventEmitter()
-    const window = Object.assign(closing, {
-      isDestroyed: () => !isOpen,
-      destroy() {
-        isOpen = false
-        closing.emit('closed')
-      },
-    }) as unknown as AppWindow
-    trackComposeWindow(window)
-    return window
-  }
-  const crashWhile = async (window: AppWindow, saving: Promise<unknown>, draftPid: number | null) => {
-    assert.ok(saveDraftForSessionEnd(window, { payload, draftPid, onlyIfLost: false }))
-    window.destroy()
-    const { pid } = account.rows('Drafts')[0]!
-    writeDraftUpdate({ ...payload, subject: 'Later words', pid }, null)
-    await saving
-    assert.deepEqual(
-      account.rows('Drafts').map(row => row.subject),
-      ['Later words'],
-    )
-    return pid
-  }
-  const [first, second] = [openWindow(), openWindow()]
-  const pid = await crashWhile(first, saveNewDraft(payload, first), null)
-  claimDraftWindow(pid, second)
-  await crashWhile(second, saveChangedDraft({ ...payload, pid }, second), pid)
-  await deleteDraftEverywhere(pid)
 })
 
 test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import path from 'node:path'
+import { imageFormatFromBytes } from '#main/attachments/pictures/ImageFormat.ts'
 import { ensureInlineImageRows } from '#main/attachments/pictures/inlineImageRows.ts'
 import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -16,24 +16,6 @@ import {
   type PartFile,
   withPartFiles,
 } from './externalDraftParts.ts'
-
-/** How the files of each kind begin, read as Latin-1. */
-const SIGNATURES: [RegExp, string][] = [
-  [/^\x89PNG/, 'image/png'],
-  [/^\xff\xd8\xff/, 'image/jpeg'],
-  [/^GIF8/, 'image/gif'],
-  [/^RIFF.{4}WEBP/s, 'image/webp'],
-  [/^BM/, 'image/bmp'],
-]
-
-const EXTENSION_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.bmp': 'image/bmp',
-}
 
 /**
  * The parts that the text shows, by the key of their Content-ID: of several under one the first. What the editor cannot
@@ -97,19 +79,15 @@ export function replaceBody(pid: number, before: string, mail_body: string, part
   })()
 }
 
-function dataUriOf({ filePath, mime_type, filename }: PartFile): string | undefined {
+function dataUriOf({ filePath, mime_type }: PartFile): string | undefined {
   const bytes = fs.readFileSync(filePath)
-  const type = bytes.length > 0 && inlineImageType(bytes, mime_type, filename)
+  const type = bytes.length > 0 && inlineImageType(bytes, mime_type)
   return type ? `data:${type};base64,${bytes.toString('base64')}` : undefined
 }
 
-/** Many programs label their pictures as plain bytes, so the content and the name have a say. */
-function inlineImageType(bytes: Buffer, declared: string | null, filename: string): string | undefined {
+/** Many programs label their pictures as plain bytes. */
+function inlineImageType(bytes: Buffer, declared: string | null): string | undefined {
   const type = (declared ?? '').trim().toLowerCase()
   if (/^image\/[a-z0-9.+-]+$/.test(type)) return type
-  const start = bytes.toString('latin1', 0, 12)
-  return (
-    SIGNATURES.find(([signature]) => signature.test(start))?.[1] ??
-    EXTENSION_TYPES[path.extname(filename).toLowerCase()]
-  )
+  return DRAWN_TYPES.find(drawn => drawn === imageFormatFromBytes(bytes)?.mime)
 }

@@ -30,7 +30,7 @@ import type {
   DraftSavePayload,
   DraftSaveResult,
 } from '../channels.ts'
-import { draftRevision, forgetDraftDebt, isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
+import { forgetDraftDebt } from '../upload/DraftUploadDebt.ts'
 import { clearDraftAttachmentMissing } from '../upload/draftMessage.ts'
 import { newDraftMessageId } from '../upload/draftsOnlyHere.ts'
 import { noteDraftDebtChanged, oweDraft } from '../upload/owedDrafts.ts'
@@ -48,7 +48,6 @@ import {
 } from './DraftAttachmentStore.ts'
 import { picturesFrom, splitDraftText, writeDraftPictures } from './draftPictures.ts'
 import {
-  parseDraftProtectionRequest,
   raiseWindowDraftProtection,
   resolveDraftProtection,
   storedDraftProtection,
@@ -103,33 +102,18 @@ export function draftFrom<Draft extends DraftSavePayload>(
   return { ...draft, to, cc, bcc, reply_to }
 }
 
-/** The first save of a window, which may have long files. */
+/** For a window, which may have long files. */
 export function saveNewDraft(draft: DraftSavePayload, window: AppWindow | null): Promise<DraftSaveResult> {
-  const heldBefore = window && draftHeldBy(window)
-  return withFilesForDraft(null, draft?.attachments, () => {
-    // Its page may have crashed while they were copied, and what it held is saved.
-    const pid = window && draftHeldBy(window)
-    if (!pid || pid === heldBefore) return writeNewDraft(draft, window)
-    return window.isDestroyed() ? savedMeanwhile(pid) : writeDraftUpdate({ ...draft, pid }, window)
-  })
+  return withFilesForDraft(null, draft.attachments, () => writeNewDraft(draft, window))
 }
 
-/** A later save of a window, which may have got long files. */
+/** For a window, which may have got long files since its last save. */
 export function saveChangedDraft(
   draft: DraftSavePayload & { pid: number },
   window: AppWindow | null,
 ): Promise<DraftSaveResult> {
-  const pid = positiveInt(draft?.pid)
-  const revision = draftRevision(pid ?? 0)
-  return withFilesForDraft(pid, draft?.attachments, () =>
-    pid && window?.isDestroyed() && isDraftAheadOf(pid, revision)
-      ? savedMeanwhile(pid)
-      : writeDraftUpdate(draft, window),
-  )
+  return withFilesForDraft(draft.pid, draft.attachments, () => writeDraftUpdate(draft, window))
 }
-
-/** When the page crashed, what it held was saved, and the window that took its place may have written on. */
-const savedMeanwhile = (pid: number): DraftSaveResult => ({ ok: true, pid, adopted: [] })
 
 /** Never throws, and leaves no half-saved draft behind. */
 export function writeNewDraft(payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
@@ -373,7 +357,7 @@ function protectionOfSave(
   sender: AddressEntry | undefined,
 ) {
   return resolveDraftProtection({
-    requested: parseDraftProtectionRequest(payload.draft_protection),
+    requested: payload.draft_protection ?? null,
     stored,
     accountId: Number(payload.mail_account_id),
     fromAddress: sender?.address ?? '',

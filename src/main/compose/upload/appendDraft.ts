@@ -45,7 +45,6 @@ import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import {
   buildRawDraftEmail,
-  computeDraftAppendFingerprint,
   DRAFT_MARK_FIELD,
   type DraftUpload,
   draftMark,
@@ -162,7 +161,7 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
   if (isDraftDeleted(draft.pid) || (await isUpAlready(client, begun))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
-  if (await wasContinuedElsewhere(client, begun, earlier)) {
+  if (await wentOnSinceBackup(client, begun, earlier)) {
     // A window that shows the draft may still be written in.
     if (!draftWindowFor(draft.pid)) dropOvertakenDraft(draft, target)
     return false
@@ -222,22 +221,13 @@ async function isUpAlready(client: ImapFlow, { draft, previous }: Upload): Promi
   return (await findDraftUids(client, draft.messageId)).length > 0
 }
 
-/**
- * The first upload got no answer, and the draft still says what that carried. Another device can only know its Message-ID
- * if the copy had landed; as it is gone, the user has gone on from it there. Of later uploads nobody can tell. A draft
- * that a backup brought back before it went up has done so since, when the server has another copy than it had then.
- */
-async function wasContinuedElsewhere(
+/** A draft that a backup brought back before it went up has done so since, when the server has another copy than it had then. */
+async function wentOnSinceBackup(
   client: ImapFlow,
   { draft, previous }: Upload,
   earlier: readonly PendingAppend[],
 ): Promise<boolean> {
-  const carried = earlier.at(-1)?.fingerprint.draft
-  const isFirst =
-    previous.uid === 0 &&
-    previous.identity === draft.messageId &&
-    carried === computeDraftAppendFingerprint(draft)
-  if (!isFirst && !isUntouchedSinceRestore(draft.pid)) return false
+  if (!isUntouchedSinceRestore(draft.pid)) return false
   const copies = await findDraftUids(client, draft.messageId)
   const hasOlder = copies.includes(previous.uid) || (await findOwnCopies(client, earlier)).length > 0
   return copies.length > 0 && !hasOlder
@@ -282,14 +272,11 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
     accountId,
     mailboxPath,
     contentHash: await contentHashOf(raw),
-    fingerprint: {
-      ...makeFingerprint({
-        messageId: draft.messageId,
-        subject: draft.subject,
-        from: draft.from.address,
-      }),
-      draft: computeDraftAppendFingerprint(draft),
-    },
+    fingerprint: makeFingerprint({
+      messageId: draft.messageId,
+      subject: draft.subject,
+      from: draft.from.address,
+    }),
     floor: appendFloorOf(client, mailboxPath),
     origin: 'draft' as const,
   }

@@ -1,19 +1,23 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { Toast } from '#main/runtime/channels.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { isDraftDeleted } from '../upload/uploadState.ts'
-import { showComposeCrashNotice } from './ComposeCrashNotice.ts'
 import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'
 import { openComposeWindowFor } from './openComposeWindow.ts'
 import { saveHeldDraftOf } from './SessionEndDrafts.ts'
 
 /** A draft that crashes its page by itself would otherwise open and crash forever. */
 const RECRASH_GUARD_MS = 120_000
+
+const SCRIPTS_COME_WITHIN_MS = 3_000
 
 const reopenedAt = new Map<number, number>()
 
@@ -42,4 +46,19 @@ export async function recoverCrashedComposeWindow(window: AppWindow): Promise<vo
 async function reopen(mailPid: number): Promise<void> {
   const draft = revisionOfDraft(mailPid)
   if (draft) await openComposeWindowFor({ type: 'editdraft', mailPid, mailAccountId: draft.accountId })
+}
+
+/** Tells the user what became of a compose window whose page crashed. */
+function showComposeCrashNotice(notice: 'reopened' | 'inDrafts' | 'noDraft'): void {
+  const toast: Toast = {
+    type: notice === 'reopened' ? 'warning' : 'error',
+    title: t('compose.crashed.title'),
+    message: t(`compose.crashed.${notice}`),
+  }
+  const page = getMainWindow()?.page
+  // The browser took it along, and it hears nothing until its scripts have come, too.
+  if (page?.isLoading())
+    page.once('did-finish-load', () => setTimeout(showComposeCrashNotice, SCRIPTS_COME_WITHIN_MS, notice))
+  else if (page) sendTo(page, 'show-toast', toast)
+  else broadcast('show-toast', toast)
 }

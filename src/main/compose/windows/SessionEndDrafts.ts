@@ -47,34 +47,9 @@ export async function saveAfterSnapshot(
 
 /** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
 function parseSessionEndSnapshot(page: Page, raw: unknown): ComposeSnapshot | null {
-  if (!isObject(raw) || !isObject(raw.payload)) return null
+  if (!isObject(raw) || !isObject(raw.payload) || !positiveInt(raw.payload.mail_account_id)) return null
   const { forceAppend: _, ...payload } = draftFrom(page, raw.payload as unknown as DraftSavePayload)
-  const isText = (value: unknown) => typeof value === 'string'
-  const optional = (value: unknown, fits: (value: unknown) => boolean) =>
-    value === undefined || value === null || fits(value)
-  const listOf = (fits: (value: unknown) => boolean) => (value: unknown) =>
-    Array.isArray(value) && value.every(fits)
-  const hasTexts = (value: unknown, ...fields: string[]) =>
-    isObject(value) && fields.every(field => optional(value[field], isText))
-  const isAddress = (value: unknown) => isText(value) || hasTexts(value, 'name', 'address')
-  const isFile = (value: unknown) =>
-    isObject(value) && Boolean(value.filePath) && hasTexts(value, 'filePath', 'filename')
-  const isValid =
-    positiveInt(payload.mail_account_id) &&
-    hasTexts(payload, 'subject', 'mail_body', 'in_reply_to', 'forwarded_of') &&
-    [payload.to, payload.cc, payload.bcc, payload.reply_to].every(list =>
-      optional(list, listOf(isAddress)),
-    ) &&
-    optional(payload.from, from => hasTexts(from, 'name', 'address')) &&
-    optional(payload.attachments, listOf(isFile)) &&
-    optional(payload.used_files, listOf(isText)) &&
-    optional(payload.draft_protection, value => value === 'pgp' || value === 'smime')
-  if (!isValid) return null
-  return {
-    payload: { ...payload, attachments: payload.attachments ?? [] } as DraftSavePayload,
-    draftPid: positiveInt(raw.draftPid),
-    onlyIfLost: raw.onlyIfLost === true,
-  }
+  return { payload, draftPid: positiveInt(raw.draftPid), onlyIfLost: raw.onlyIfLost === true }
 }
 
 /** The system asks each window whether the session may end; one request to the pages is enough. */

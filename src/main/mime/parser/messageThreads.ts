@@ -1,8 +1,9 @@
 import { isMainThread } from 'node:worker_threads'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { withBuffers } from './mainThread.ts'
+import type { MessageWork } from './nativeMailparserWorker.ts'
 import { runInThread } from './nativeParserPool.ts'
-import { type MessageWork, THREAD_ENDED } from './parserMessages.ts'
+import { THREAD_ENDED } from './parserMessages.ts'
 
 /** What reads more than this takes time that the windows would wait. */
 export const MAX_BYTES_HERE = 64 * 1024

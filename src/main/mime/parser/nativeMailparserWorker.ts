@@ -10,7 +10,6 @@ import { takeAnswer, withBuffers, withEachTextOnce, withSharedBytes } from './ma
 import {
   type AnswerToThread,
   DEFER_TO_BACKGROUND,
-  type MessageWork,
   type ParserAnswer,
   type ParserJob,
   type ParserOrder,
@@ -38,7 +37,7 @@ const innerFiles = () => import('#main/mime/EncryptedInnerParts.ts')
 type Work = (...sourceAndFacts: never[]) => unknown
 
 /** Whatever the functions of `messageThreads.ts` wrap, loaded with the first message that needs it. */
-const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
+const MODULES = {
   listDkimSignatures: dkim,
   readPublicKey: () => import('#main/openpgp/autocrypt/AutocryptParser.ts'),
   analyzeArmoredKey: pgpKeys,
@@ -72,6 +71,11 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   checkCertificateAgainstCrl: revocationLists,
   writeMessage: () => import('#main/sending/writeMessage.ts'),
 }
+
+export type MessageWork = keyof typeof MODULES
+
+/** Each module has a function of that name. */
+const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = MODULES
 
 let pieces: Uint8Array[][] = []
 const texts = new TextCollector()

@@ -1,6 +1,7 @@
 import type { AssembledBody, AssemblyOptions } from '../content/bodyAssembly.ts'
 import type { Structure } from '../content/EmbeddedMessageFilter.ts'
 import type { BodyDescription } from '../shownBody.ts'
+import type { MessageWork } from './nativeMailparserWorker.ts'
 import type { ParsedMessage } from './parsedMessage.ts'
 
 /** The error of a parse that ran out of time. */
@@ -18,41 +19,6 @@ export type ParserJob =
   | { kind: 'body'; html: string; text: string | null }
   /** Calls a function of the threads' table with the message and these. */
   | { kind: 'work'; work: MessageWork; facts: readonly unknown[] }
-
-/** The names in that table. */
-export type MessageWork =
-  | 'listDkimSignatures'
-  | 'analyzeArmoredKey'
-  | 'separateKeys'
-  | 'uniteKeys'
-  | 'storedKeyNamesAddress'
-  | 'extractPublicKeyCandidates'
-  | 'readPublicKey'
-  | 'keyIdsOf'
-  | 'unlockPrivateKey'
-  | 'readMessage'
-  | 'checkDkimSignatures'
-  | 'processMailCrypto'
-  | 'tryDecryptPgpMessage'
-  | 'checkSignedMessage'
-  | 'processIncomingSMIME'
-  | 'listInnerAttachments'
-  | 'extractInnerAttachment'
-  | 'decodePart'
-  | 'writeCacheFileInThread'
-  | 'readCacheFileInThread'
-  | 'partOfLocalMail'
-  | 'readFileInThread'
-  | 'writeFileInThread'
-  | 'copyFilesInThread'
-  | 'writeMessage'
-  | 'signWithPgp'
-  | 'encryptWithPgp'
-  | 'protectWithSmime'
-  | 'addHeaderFields'
-  | 'htmlToMarkdown'
-  | 'isSignedCrl'
-  | 'checkCertificateAgainstCrl'
 
 export interface ParserResults {
   message: ParsedMessage

@@ -61,7 +61,7 @@ const SENT_COPY_COLUMNS: readonly ColumnSpec[] = [
   { name: 'resent_message_id', def: 'TEXT' },
   { name: 'original_account_id', def: 'INTEGER' },
   { name: 'sync_attempts', def: 'INTEGER NOT NULL DEFAULT 0' },
-  { name: 'status', def: "TEXT NOT NULL DEFAULT 'pending'" }, // or 'awaiting-raw', 'processing', 'failed'
+  { name: 'status', def: "TEXT NOT NULL DEFAULT 'pending'" }, // or 'processing', 'failed'
   { name: 'created_at', def: 'INTEGER NOT NULL' },
   { name: 'attempts', def: 'INTEGER NOT NULL DEFAULT 0' },
   { name: 'last_error', def: 'TEXT' },

@@ -217,36 +217,6 @@ test('the Sent copy and a draft are encrypted and can be read again; Bcc is neit
   assert.match(JSON.stringify(elsewhere.mail_bcc), /hidden@example.org/)
 })
 
-test('Bcc recipients get an encrypted mail although the provider filed it before the attempt was cut off, and one of them is refused', async t => {
-  const account = await sender(t)
-  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
-  const pgpOptions = cryptoOptions({ encrypt: true })
-  addToOutbox(account.mail({ bcc: ['carol@example.org', 'hidden@example.org'], pgpOptions }))
-  await processOutbox()
-  account.smtp.refuse('recipient', 550, 'No such user', 'carol@example.org')
-  await account.append('Sent', account.smtp.received[0]!.raw)
-  await account.sync()
-  // As after a kill.
-  db.prepare("UPDATE outbox SET status = 'sending', refused_json = NULL").run()
-  BackoffManager.clearBackoff(account.id)
-  assert.equal(await processOutbox(), 1)
-  assert.deepEqual(
-    account.smtp.received.map(({ to }) => to),
-    [['bob@example.org'], ['hidden@example.org']],
-  )
-  assert.match(world.sent('show-toast').at(-1)!.message, /carol@example\.org \(550 No such user\)/)
-  await account.settled()
-  await account.sync()
-  assert.deepEqual([account.rows('Sent').length, (await sourcesOnServer(account, 'Sent')).length], [1, 1])
-
-  account.smtp.accept()
-  outboxRequests['outbox:retry']({} as RequestEvent, getOutboxItems()[0]!.id)
-  await until(() => getOutboxItems().length === 0)
-  const { to, raw } = account.smtp.received[2]!
-  assert.deepEqual([to, /multipart\/encrypted/.test(String(raw))], [['carol@example.org'], true])
-  await account.settled()
-})
-
 test('whom the server refuses an encrypted mail is known, also when its answer was lost and Bcc recipients are to get it yet', async t => {
   const account = await sender(t)
   account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)

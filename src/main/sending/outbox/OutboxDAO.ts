@@ -14,8 +14,7 @@ import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
 import type { SendRequest } from '../sendRequest.ts'
-import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
-import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
+import { cleanUpOrphans } from '../sentCopies/sourceHolds.ts'
 import { copyAttachmentsToOutbox, isNamedByDraft, removeOutboxFiles } from './outboxFiles.ts'
 import { removeUnusedTexts, textsAhead, withTextStored } from './outboxTexts.ts'
 
@@ -76,6 +75,8 @@ const COUNTS = `
   SELECT COUNT(*) FILTER (WHERE status IN ('pending', 'sending')) AS pending, COUNT(*) FILTER (WHERE status = 'failed') AS failed
   FROM outbox`
 
+/** Those of mails that wait to be signed, by the ids of their rows. They never touch the disk and end with the process. */
+export const passphrases = new Map<number, string>()
 /** What is still to be written to rows whose attempt is over; they must not be sent again before. */
 const owedChanges = new Map<number, () => void>()
 /** Rows of mails that are being sent right now. */
@@ -117,7 +118,7 @@ export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'p
     console.error('[Outbox] Failed to queue mail with attachments:', error)
     throw error
   }
-  if (passphrase) putOutboxPassphrase(id, passphrase)
+  if (passphrase) passphrases.set(id, passphrase)
   broadcastOutboxStatus()
   showInConversation(mail)
   return id
@@ -233,7 +234,7 @@ export function discardOutboxItem({ id, rsvp_event_id }: Pick<OutboxRow, 'id' | 
 export function deleteOutboxRowKeepAttachments(id: number): void {
   commitDurably(() => db.prepare('DELETE FROM outbox WHERE id = ?').run(id))
   removeUnusedTexts()
-  dropOutboxPassphrase(id)
+  passphrases.delete(id)
   broadcastOutboxStatus()
 }
 
@@ -314,11 +315,5 @@ export function cleanupOrphanedOutboxAttachments(): number {
   removeUnusedTexts()
   const isInUse = (id: number) =>
     reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined || isNamedByDraft(id)
-  const removed = guarded(
-    '[Outbox] Orphan cleanup failed:',
-    () => removeOrphanedFolders(outboxAttachmentsRoot(), isInUse),
-    0,
-  )
-  if (removed > 0) console.log(`[Outbox] Removed ${removed} orphaned attachment folder(s)`)
-  return removed
+  return cleanUpOrphans('Outbox', outboxAttachmentsRoot(), isInUse)
 }

@@ -37,7 +37,8 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
     () => withTimeout(withDraftClient(row.mail_account_id, look), PATIENCE_MS, () => null),
     null,
   )
-  return Array.isArray(found) || (found === 'absent' ? false : undefined)
+  if (!Array.isArray(found)) return found === 'absent' ? false : undefined
+  return hasBccApart(row) ? undefined : true
 }
 
 /**

@@ -13,11 +13,6 @@ import { undoTimers } from './undoTimers.ts'
 
 const STILL_DELAYED = "status = 'pending' AND delay_until > @now"
 
-/** Sent while the clock was ahead: the mail keeps its delay, and does not wait until the clock is there again. */
-const FROM_AHEAD = `
-  UPDATE outbox SET delay_until = @now + delay_until - created_at, created_at = @now
-  WHERE ${STILL_DELAYED} AND created_at > @now`
-
 export async function scheduleDelayedSend(
   request: SendRequest,
   seconds: number,
@@ -80,7 +75,6 @@ export function listDelayedSends(): DelayedSend[] {
 
 /** At start. A mail that is due already gets no timer: the first run of the outbox sends it. */
 export function rearmDelayedSendTimers(): number {
-  db.prepare(FROM_AHEAD).run({ now: Date.now() })
   const unarmed = listDelayedSends().filter(({ undoable }) => !undoable)
   for (const { id, delayUntil, totalSeconds } of unarmed) {
     const remainingMs = Math.max(0, delayUntil - Date.now())

@@ -914,10 +914,6 @@ test('a delayed mail waits, keeps its delay through a restart, and leaves when t
   const id = Number(later.ok && later.sendId)
   cancelDelayedSendTimer(id)
   assert.equal((await outboxRequests['cancel-delayed-send'](event, id)).ok, false)
-  // The clock was a day ahead before the restart.
-  db.prepare(
-    'UPDATE outbox SET created_at = created_at + 86400000, delay_until = delay_until + 86400000',
-  ).run()
   assert.equal(rearmDelayedSendTimers(), 1)
   assert.deepEqual(
     listDelayedSends().map(({ totalSeconds, undoable }) => [totalSeconds, undoable]),

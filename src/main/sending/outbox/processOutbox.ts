@@ -25,7 +25,7 @@ import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { refusedInMarker } from '../shared/rejectedRecipients.ts'
 import { waitMarker } from '../shared/waitReasons.ts'
-import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
+import { wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
@@ -36,9 +36,9 @@ import {
   noteUnheard,
   noteUserIsTold,
   type OutboxRow,
+  passphrases,
   settleOwedRows,
 } from './OutboxDAO.ts'
-import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import {
   announceDelivery,
   announceFailure,
@@ -199,7 +199,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   const messageId = mail.messageId!
   const reply = row.ics_payload_json as CalendarReplyPayload | null
   const wasAccepted = await wasAcceptedBefore(row, messageId)
-  if (wasAccepted && !hasBccApart(row)) {
+  if (wasAccepted) {
     const inReplyTo = reply ? reply.original_message_id : mail.inReplyTo
     return finishAccepted(row, { ...mail, inReplyTo }, messageId)
   }
@@ -210,12 +210,11 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
-  if (!wasAccepted && (await leaveToUser(row))) return 'kept'
+  if (await leaveToUser(row)) return 'kept'
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
     : sendSMTPMail({
         ...mail,
-        isOwedToBccAlone: wasAccepted,
         noteUnreached: addresses => narrowToRest(row.id, addresses),
       }))
   return settleAttempt(row, result)
@@ -316,8 +315,7 @@ function mailOf(row: OutboxRow, mail_body: string): OutgoingMail {
     forwardedOf: row.forwarded_of,
     attachments: parsed(row.attachments_json),
     pgpOptions:
-      cryptoOptions &&
-      normalizeSendCryptoOptions({ ...cryptoOptions, passphrase: peekOutboxPassphrase(row.id) }),
+      cryptoOptions && normalizeSendCryptoOptions({ ...cryptoOptions, passphrase: passphrases.get(row.id) }),
     requestReadReceipt: Boolean(row.request_read_receipt),
     recipientNames: parsed(row.recipient_names_json),
     postSendAction: isPostSendActionKind(row.post_send_action) ? row.post_send_action : null,

@@ -10,13 +10,7 @@ import { markMdnSentKeywordOnServer, readFlagsOnServer } from '#main/tags/marks/
 import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
 import { explainFailure } from '../sendSMTPMail.ts'
-import {
-  AnswerLostError,
-  deliverRawMessage,
-  ensureFreshSmtpCredentials,
-  SmtpRefusalError,
-  trySmtpSignIn,
-} from '../smtpSignIn.ts'
+import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, trySmtpSignIn } from '../smtpSignIn.ts'
 import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
 import { buildMdnResponse } from './MdnResponseBuilder.ts'
 import {
@@ -98,10 +92,8 @@ async function readyToDeliver(
 ): Promise<() => Promise<unknown>> {
   const accountId = request.mailAccountId
   if (mode === 'manual') smtpSignInGate.allowRetry([accountId])
-  const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
-  if (fresh.status === 'missing') throw new Error('No credentials found for mail account')
-  if (fresh.status !== 'ok')
-    throw new SmtpRefusalError(accountId, fresh.status === 'paused' ? fresh.block.cause : 'reauth-required')
+  const credentials = await freshSmtpCredentials(accountId, { toastOnReauth: false })
+  if (!credentials) throw new Error('No credentials found for mail account')
   const from = findById(accountId)?.email_address?.trim()
   if (!from) throw new Error('Mail account not found')
   const raw = await buildMdnResponse({
@@ -113,6 +105,6 @@ async function readyToDeliver(
     messageId: generateStableMessageId(from),
     reportingUaProduct: `Pendravell ${app.version}`,
   })
-  await trySmtpSignIn(accountId, fresh.credentials)
-  return () => deliverRawMessage(accountId, fresh.credentials, { raw, envelope: { from, to: [to] } })
+  await trySmtpSignIn(accountId, credentials)
+  return () => deliverRawMessage(accountId, credentials, { raw, envelope: { from, to: [to] } })
 }

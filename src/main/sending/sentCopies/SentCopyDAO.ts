@@ -43,24 +43,8 @@ export interface SentCopyJob extends PendingSentCopy, Record<`${MarkPhase}_${'do
   probe_first: number
 }
 
-interface NewSentCopy
-  extends Partial<
-    Pick<
-      SentCopyJob,
-      | 'message_id'
-      | 'subject'
-      | 'in_reply_to'
-      | 'forwarded_of'
-      | 'post_send_action'
-      | 'redirected_pid'
-      | 'resent_message_id'
-      | 'original_account_id'
-    >
-  > {
-  mail_account_id: number
-  /** The file that `withStoredCopy` handed over; null when there is no copy. */
-  raw_file: string | null
-}
+/** `raw_file` is the file that `withStoredCopy` handed over; null when there is no copy. */
+type NewSentCopy = Partial<SentCopyJob> & Pick<SentCopyJob, 'mail_account_id' | 'raw_file'>
 
 /** A younger job is the normal traffic of a send, which the user need not see. */
 const SENT_COPY_UI_GRACE_MS = 60_000
@@ -122,27 +106,7 @@ async function storeCopy(raw: Buffer | Promise<Buffer>): Promise<string | null> 
     if (wasThreadEnded(error)) throw error
     console.error('[SentCopy] Failed to store the Sent copy:', error)
     if (!bytes) return null
-    const name = keepRawMail(bytes)
-    void storeLater(name, bytes)
-    return name
-  }
-}
-
-/** The disk may have room before the server has the copy, and a quit would lose it. */
-async function storeLater(name: string, raw: Buffer): Promise<void> {
-  while (rawMailExists(name)) {
-    await sleep(STORE_AGAIN_MS, undefined, { ref: false })
-    if (isLeaving()) return
-    await guarded('[SentCopy] There is still no room for a copy:', async () => {
-      const file = await persistRawMail(raw)
-      const sql = `UPDATE pending_sent_copies SET raw_file = ? WHERE raw_file = ? AND status <> 'processing'`
-      const isNamed = guarded(
-        '[SentCopy] Its job stays as it is:',
-        () => db.prepare(sql).run(file, name).changes > 0,
-        false,
-      )
-      deleteRawMail(isNamed ? name : file)
-    })
+    return keepRawMail(bytes)
   }
 }
 
@@ -257,19 +221,6 @@ export function resetInterruptedSentCopies(busyAccounts: ReadonlySet<number> = n
   for (const { id, mail_account_id } of jobsWhere("status = 'processing'"))
     if (!busyAccounts.has(mail_account_id))
       db.prepare("UPDATE pending_sent_copies SET status = 'pending' WHERE id = ?").run(id)
-}
-
-/**
- * Earlier versions stored the copy only after the mail was out, and ended before it was there. A job that has marks to
- * set goes on without it.
- */
-export function resolveStrandedRawSentCopies(): void {
-  if (jobsWhere("status = 'awaiting-raw'").length === 0) return
-  db.prepare(
-    `UPDATE pending_sent_copies SET append_done = 1, status = 'pending', last_error = 'sent copy unavailable'
-     WHERE status = 'awaiting-raw' AND COALESCE(in_reply_to, forwarded_of, redirected_pid) IS NOT NULL`,
-  ).run()
-  db.prepare("DELETE FROM pending_sent_copies WHERE status = 'awaiting-raw'").run()
 }
 
 /** The world may have changed. A mail that is too big stays so, and only the user brings it back. */

@@ -321,7 +321,7 @@ test('a mail whose copy a quit cuts off does not leave without it', async () => 
   )
 })
 
-test('a copy that the disk has no room for is filed all the same, and stored once it has', async t => {
+test('a copy that the disk has no room for is filed all the same', async t => {
   const account = await addSendingAccount(world, t)
   const root = sentPendingRoot()
   fs.rmSync(root, { recursive: true, force: true })
@@ -332,7 +332,6 @@ test('a copy that the disk has no room for is filed all the same, and stored onc
   assert.equal(account.jobs().length, 1)
 
   fs.rmSync(root)
-  await until(() => fs.existsSync(root) && fs.readdirSync(root).length === 1)
   cleanupOrphanedSentCopies()
   reactivateFailedSentCopies()
   await account.settled()

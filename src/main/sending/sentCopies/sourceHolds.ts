@@ -60,8 +60,14 @@ function removeFolder(folder: string, logText: string): void {
   void guarded(logText, () => fs.promises.rm(doomed, { recursive: true, force: true }))
 }
 
-/** Sweeps a store whose folders are named by ids; returns how many went. */
-export function removeOrphanedFolders(root: string, isInUse: (id: number) => boolean): number {
+/** Sweeps a store whose folders are named by ids; returns how many went. Never throws. */
+export function cleanUpOrphans(label: string, root: string, isInUse: (id: number) => boolean): number {
+  const removed = guarded(`[${label}] Orphan cleanup failed:`, () => removeOrphanedFolders(root, isInUse), 0)
+  if (removed > 0) console.log(`[${label}] Removed ${removed} orphaned attachment folder(s)`)
+  return removed
+}
+
+function removeOrphanedFolders(root: string, isInUse: (id: number) => boolean): number {
   if (!fs.existsSync(root)) return 0
   let removed = 0
   for (const entry of fs.readdirSync(root, { withFileTypes: true })) {
