@@ -1,4 +1,5 @@
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '../parser/parsedMessage.ts'
 import { boundedHeader, MAX_HEADER_BYTES } from '../raw/boundedHeader.ts'
@@ -92,7 +93,7 @@ export function buildThreadingHeaders(
 ): { inReplyToFull?: string; referencesHeader?: string } {
   if (!inReplyTo) return {}
   const inReplyToFull = toWireMessageId(inReplyTo)
-  const chain = storedChain(original?.mail_references).map(toWireMessageId)
+  const chain = parseRowJsonArray(original?.mail_references).map(toWireMessageId)
   const dropped = chain.filter(id => id === null).length
   if (dropped > 0)
     console.warn(`[Threading] Dropped ${dropped} unusable reference(s) from the References header`)
@@ -103,16 +104,6 @@ export function buildThreadingHeaders(
   return {
     ...(inReplyToFull && { inReplyToFull }),
     ...(ids.length > 0 && { referencesHeader: ids.join(' ') }),
-  }
-}
-
-function storedChain(references: unknown): unknown[] {
-  if (typeof references !== 'string') return Array.isArray(references) ? references : []
-  try {
-    const list: unknown = JSON.parse(references)
-    return Array.isArray(list) ? list : []
-  } catch {
-    return references ? [references] : []
   }
 }
 

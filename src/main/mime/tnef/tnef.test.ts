@@ -130,7 +130,7 @@ test('a changed date of a series, and whole days, keep their version and their d
   const series = id('00000000')
   const linesOf = (properties: Parameters<typeof winmail>[0]) => {
     const invitation = parseTNEF(winmail({ 26: 'IPM.Schedule.Meeting.Request', ...properties }))!.meeting!
-    return buildIcsFromMeeting(invitation)!.replaceAll('\r\n ', '').split('\r\n').slice(5, -2)
+    return buildIcsFromMeeting(invitation)!.replaceAll('\r\n ', '').split('\r\n').slice(5, -3)
   }
   const changed = {
     [named(0x0003)]: id('07ea0815'),
@@ -193,7 +193,7 @@ test('the container gives way to an invitation and its files; its body replaces 
   assert.deepEqual(lines.slice(3, 9), [
     'METHOD:REQUEST',
     'BEGIN:VEVENT',
-    'UID:abcATTACH:x',
+    'UID:abc ATTACH:x',
     'DTSTART:20250301T091500Z',
     `SUMMARY:a\\;b ${'ä'.repeat(31)}`,
     ` ${'ä'.repeat(9)}`,

@@ -1,3 +1,4 @@
+import { escapeText, utcStamp, writeLines } from '#main/calendar/shared/icsLines.ts'
 import { type MapiPropertyMap, type MapiValue, namedKey, textProperty } from './mapiProperties.ts'
 
 // An invitation inside a winmail.dat exists only as MAPI properties; the calendar features read iCalendar.
@@ -36,7 +37,6 @@ const FILETIME_EPOCH_MS = Date.UTC(1601, 0, 1)
 const LATEST_TIME_MS = Date.UTC(9999, 11, 31, 23, 59, 59)
 /** Whole days begin at the sender's midnight: with this added, it is the same day in UTC from Honolulu to Auckland. */
 const MIDNIGHT_TO_DAY_MS = 13 * 60 * 60_000
-const MAX_LINE_OCTETS = 75
 
 export interface TnefMeeting {
   uid: string
@@ -82,7 +82,7 @@ export function extractMeetingFromProps(
     start: time(PROPERTY.startWhole) ?? time(PROPERTY.startDate),
     end: time(PROPERTY.endWhole) ?? time(PROPERTY.endDate),
     isAllDay: Boolean(properties.get(PROPERTY.isAllDay)),
-    replaces: replacedTime ? `:${formatUtc(replacedTime)}` : day && `;VALUE=DATE:${day}`,
+    replaces: replacedTime ? `:${utcStamp(replacedTime.getTime())}` : day && `;VALUE=DATE:${day}`,
     sequence: typeof sequence === 'number' ? sequence : null,
     lastChange: time(PROPERTY.lastChange),
   }
@@ -131,45 +131,20 @@ export function buildIcsFromMeeting(meeting: TnefMeeting): string | null {
     `METHOD:${meeting.method}`,
     'BEGIN:VEVENT',
     `UID:${meeting.uid}`,
-    `DTSTART${isAllDay ? dayOf(start) : `:${formatUtc(start)}`}`,
-    end && `DTEND${isAllDay ? dayOf(end) : `:${formatUtc(end)}`}`,
+    `DTSTART${isAllDay ? dayOf(start) : `:${utcStamp(start.getTime())}`}`,
+    end && `DTEND${isAllDay ? dayOf(end) : `:${utcStamp(end.getTime())}`}`,
     summary && `SUMMARY:${escapeText(summary)}`,
     location && `LOCATION:${escapeText(location)}`,
     description && `DESCRIPTION:${escapeText(description)}`,
     organizerEmail && `ORGANIZER${commonName}:mailto:${organizerEmail}`,
-    lastChange && `DTSTAMP:${formatUtc(lastChange)}`,
+    lastChange && `DTSTAMP:${utcStamp(lastChange.getTime())}`,
     sequence !== null && `SEQUENCE:${sequence}`,
     replaces && `RECURRENCE-ID${replaces}`,
     'END:VEVENT',
     'END:VCALENDAR',
   ]
-  // A line break in the id or the address would begin a property of the sender's choice.
-  return lines.flatMap(line => (line ? foldLine(line.replace(/[\r\n]/g, '')) : [])).join('\r\n')
-}
-
-function formatUtc(time: Date): string {
-  return time.toISOString().replace(/[-:]|\.\d+/g, '')
+  return writeLines(lines.flatMap(line => line || []))
 }
 
 const dayOf = (midnight: Date) =>
-  `;VALUE=DATE:${formatUtc(new Date(midnight.getTime() + MIDNIGHT_TO_DAY_MS)).slice(0, 8)}`
-
-function escapeText(text: string): string {
-  return text.replace(/[\\;,]/g, '\\$&').replace(/\r\n?|\n/g, '\\n')
-}
-
-/** Cuts between characters; every further line begins with a blank. */
-function foldLine(line: string): string[] {
-  const lines = ['']
-  let octets = 0
-  for (const character of line) {
-    const size = Buffer.byteLength(character)
-    if (octets + size > MAX_LINE_OCTETS) {
-      lines.push(' ')
-      octets = 1
-    }
-    lines[lines.length - 1] += character
-    octets += size
-  }
-  return lines
-}
+  `;VALUE=DATE:${utcStamp(midnight.getTime() + MIDNIGHT_TO_DAY_MS).slice(0, 8)}`

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { encode, wrap as inLines } from 'nodemailer/lib/base64'
 import { findHeaderBodySeparator, headerBlocksOf, outerCryptoHeader } from '#main/mime/raw/MimeRaw.ts'
 
 // The messages that carry a signed or encrypted mail. Their header repeats that of the compiled message, but for
@@ -7,18 +8,11 @@ import { findHeaderBodySeparator, headerBlocksOf, outerCryptoHeader } from '#mai
 type Line = string | Buffer
 
 const CRLF = Buffer.from('\r\n')
-const BASE64_LINE_LENGTH = 76
 
 const newBoundary = (name: string) => `${name}-${Date.now().toString(16)}-${randomBytes(7).toString('hex')}`
 const withCrlf = (armor: string) => armor.trim().replace(/\r?\n/g, '\r\n')
 
-function chunkBase64(bytes: Uint8Array): string {
-  const text = Buffer.from(bytes).toString('base64')
-  const lines: string[] = []
-  for (let at = 0; at < text.length; at += BASE64_LINE_LENGTH)
-    lines.push(text.slice(at, at + BASE64_LINE_LENGTH))
-  return lines.join('\r\n')
-}
+const chunkBase64 = (bytes: Uint8Array) => inLines(encode(Buffer.from(bytes)))
 
 /** `lines` go on with the header, so an empty one must stand before the body. */
 function wrap(compiled: Buffer, contentType: string, lines: readonly Line[]): Buffer {
