@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import type { TestContext } from 'node:test'
 import type { ActionRequests, PageHistory } from '#main/actions/channels.ts'
-import { mailActionRequests } from '#main/actions/MailActionsDAO.ts'
+import { actionsSubsystem } from '#main/actions/subsystem.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
@@ -14,7 +14,7 @@ export function ask<C extends keyof ActionRequests>(
   channel: C,
   ...args: Parameters<ActionRequests[C]>
 ): Promise<ReturnType<ActionRequests[C]>> {
-  const handler = mailActionRequests[channel] as (event: unknown, ...args: unknown[]) => never
+  const handler = actionsSubsystem.requests[channel] as (event: unknown, ...args: unknown[]) => never
   return Promise.resolve(handler({ page: { id: 2 } }, ...args))
 }
 

@@ -40,11 +40,11 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import type { UnavailableAccount } from '../channels.ts'
+import { keepFirstCopy } from '../move/firstCopies.ts'
 import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import { holderIn, insertCopyOfRow, type TargetRow } from './copyRows.ts'
-import { keepFirstCopy } from './firstCopy.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
 
@@ -168,7 +168,7 @@ async function appendCopy(
       ? { success: false, uncertain: true, mayWorkLater: true, error: 'append_outcome_unknown' }
       : { success: false, serverCopyExists: true }
   }
-  const landed = options.isByRule ? await keepFirstCopy(target, message, result) : result
+  const landed = options.isByRule ? await keepFirstCopy(target, result) : result
   const client = target.client()
   const readBack = await guarded(`${LABEL}: could not read the copy back, its id is derived`, () =>
     inFolder(client, target.path, [landed], () =>

@@ -7,7 +7,7 @@ import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.
 import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { mailboxIdOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { finderOfStoredMails } from '#main/queue/findStoredMails.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import { dropMovedGhostRows, pickMovedUid, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
@@ -111,9 +111,11 @@ export async function confirmGhosts(batch: Batch): Promise<GhostRow[]> {
   return ghosts
 }
 
-export async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> {
-  if (ghosts.length === 0) return
+/** Returns the pids of the rows that are gone. */
+export async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<number[]> {
+  if (ghosts.length === 0) return []
   const drop = db.transaction(() => dropMovedGhostRows(db, accountId, ghosts))
   const dropped = guarded(`${LABEL}: rows of moved mails are left to the sync:`, () => drop(), [])
   await refreshMailboxCounters(dropped.map(row => row.mailboxId))
+  return pidsOf(dropped)
 }

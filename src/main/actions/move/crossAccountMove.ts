@@ -41,8 +41,8 @@ import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.t
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
-import { keepFirstCopy } from '../copy/firstCopy.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
+import { keepFirstCopy } from './firstCopies.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
@@ -160,7 +160,7 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
     return countFailed(tally, rows)
   }
   const isOneOfMany = crossing.options.isByRule && result.state === 'landed'
-  const landing = isOneOfMany ? await keepFirstCopy(connection, message, result, mail) : result
+  const landing = isOneOfMany ? await keepFirstCopy(connection, result, mail) : result
   // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
   if (landing.state === 'unknown' || !commitArrival(crossing, mail, landing, inProgress)) {
     inProgress.leaveToQueue()

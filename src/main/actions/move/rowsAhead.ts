@@ -1,13 +1,11 @@
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { dropGhosts } from './afterMove.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
 import { moveRowsAhead } from './moveSteps.ts'
 import { enqueueMove, fromLastQueuedTargets, type MoveOrder } from './queuedHalves.ts'
@@ -48,23 +46,12 @@ export async function moveAheadOfQueue(
   const { moved, stayed } = await moveRowsInPortions(going, order.target)
   const givenUp = new Set(alsoStayed ? [] : pidsOf(stayed))
   await betweenWorkerWrites(() => WorkInProgress.leaveToQueue(begun, givenUp))
-  const gone = await dropCopies(moved, copies, order.target.accountId)
-  return { moved, stayed: [...stayed, ...[...repeated].filter(mail => !gone.has(mail.pid))] }
-}
-
-/** The other rows of Gmail messages that go whole, as into Trash. */
-async function dropCopies(
-  moved: readonly MailPlace[],
-  copies: ReadonlyMap<number, readonly MailPlace[]>,
-  accountId: number,
-): Promise<Set<number>> {
+  // The other rows of Gmail messages that go whole, as into Trash.
   const ghosts = moved.flatMap(({ pid }) =>
     (copies.get(pid) ?? []).map(copy => ({ ...copy, holderPid: pid })),
   )
-  const drop = db.transaction(() => dropMovedGhostRows(db, accountId, ghosts))
-  const dropped = guarded('rows of moved messages are left to the sync:', () => drop(), [])
-  await refreshMailboxCounters(dropped.map(row => row.mailboxId))
-  return new Set(pidsOf(dropped))
+  const gone = new Set(await dropGhosts(order.target.accountId, ghosts))
+  return { moved, stayed: [...stayed, ...[...repeated].filter(mail => !gone.has(mail.pid))] }
 }
 
 /** `moveRowsAhead` for any number of mails. Never rejects. */

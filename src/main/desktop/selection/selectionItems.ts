@@ -1,4 +1,4 @@
-import { ownFolderSelection } from '#main/actions/ownFolderGuard.ts'
+import { inOwnFolders as movesInOwnFolders } from '#main/actions/ownFolderGuard.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
@@ -47,15 +47,9 @@ export const isMovable = (item: SelectionItem): boolean => item.mailboxPath !== 
 
 /** The mails that really lie where the page says, with the uids of their rows. */
 export function inOwnFolders(label: string, selection: readonly SelectionItem[]): SelectionItem[] {
-  const items = selection.filter(item => item.mailboxPath)
-  const own = ownFolderSelection(
-    label,
-    pidsOf(items),
-    items.map(item => item.uid),
-    items.map(item => item.mailAccountId),
-    items.map(item => item.mailboxPath),
-  )
-  return own?.keep.map(at => ({ ...items[at]!, uid: own.uids[at]! })) ?? []
+  const named = selection.filter(item => item.mailboxPath).map(moveItemOf)
+  const uids = new Map(movesInOwnFolders(label, named).map(({ mailPid, mailUid }) => [mailPid, mailUid ?? 0]))
+  return selection.flatMap(item => (uids.has(item.pid) ? { ...item, uid: uids.get(item.pid)! } : []))
 }
 
 export function moveItemOf({ pid, uid, messageId, mailAccountId, mailboxPath }: SelectionItem): MoveItem {
