@@ -49,16 +49,6 @@ function admit(
   return items.length > 0 ? { items, refusedPids: pids.filter(pid => !kept.has(Number(pid))) } : null
 }
 
-/** For marks: only mails that are named by their pid get one. */
-function admitNamed(...[label, pids, uids, accounts, paths]: Parameters<typeof admit>) {
-  if (!Array.isArray(pids) || !Array.isArray(uids) || pids.length !== uids.length) return null
-  if (!pids.every(pid => pid > 0)) {
-    console.warn(`${label}: refused a request that does not name every mail by its pid`)
-    return null
-  }
-  return admit(label, pids, uids, accounts, paths)
-}
-
 async function moveToRole(
   label: string,
   move: RoleMove,
@@ -99,13 +89,13 @@ function isOk(answer: RoleMoveAnswer): boolean {
 export const actionsSubsystem: Subsystem<ActionRequests> = {
   requests: {
     'set-flag-color-for-mails': (_event, color, uids, pids, accountIds, paths, operation) => {
-      const mails = admitNamed('setFlagColorForMails', pids, uids, accountIds, paths)
+      const mails = admit('setFlagColorForMails', pids, uids, accountIds, paths)
       // All or nothing: the page tells the user that the flag was not changed.
       if (mails?.refusedPids.length !== 0) return false
       return setFlagColor(mails.items, operation === 'remove' ? null : normalizeFlagColor(color))
     },
     'set-mails-as-seen-or-unseen': async (_event, state, uids, accountIds, paths, pids) => {
-      const mails = admitNamed('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)
+      const mails = admit('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)
       if (!mails) return false
       const kept = mails.items.map(item => item.mailPid)
       return (await writeReadState(kept, state === 'seen')) && mails.refusedPids.length === 0

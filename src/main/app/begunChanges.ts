@@ -13,7 +13,7 @@ import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { finishBegunChanges } from '#main/queue/begunChanges.ts'
-import { finishRowsOf, interruptedRowsFinished } from '#main/queue/run/processQueue.ts'
+import { interruptedRowsFinished } from '#main/queue/run/processQueue.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteTags, mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
@@ -32,7 +32,6 @@ export async function finishChangesOfLastRun(): Promise<void> {
       await refreshMailboxCounters((await inPortions(pids, readPlaces)).flat().map(mail => mail.mailboxId))
       broadcast('refresh-all-mail-data-from-db')
     },
-    rows: ({ actionIds }) => finishRowsOf(actionIds),
     tag: ({ tagId, ...changes }) => applyTagChanges(tagId, () => readTagChanges(changes), ASKED_BY_USER),
     deleteTags: ({ tagIds }) => deleteTags(tagIds),
     mergeTags: ({ sourceIds, targetId }) => mergeTags(sourceIds, targetId),

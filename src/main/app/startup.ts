@@ -32,11 +32,7 @@ import {
 } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { checkFdaResumeAfterRestart } from '#main/migration/fullDiskAccess.ts'
-import {
-  pruneOrphanedReplayUidOverrides,
-  quarantineUnsafeLegacyBulkActions,
-  settleUnreplayableCrossAccountMoves,
-} from '#main/queue/endings/sweeps.ts'
+import { pruneOrphanedReplayUidOverrides } from '#main/queue/endings/sweeps.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { provideAppRestart } from '#main/runtime/appRestart.ts'
 import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
@@ -155,9 +151,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: migrateDraftAttachmentsToStore, ifItFails: 'migrateDraftAttachmentsToStore failed:' },
   // Before the first run of the queue.
   { run: resetInterruptedActions, ifItFails: 'resetInterruptedActions failed:' },
-  { run: quarantineUnsafeLegacyBulkActions, ifItFails: 'quarantineUnsafeLegacyBulkActions failed:' },
   { run: pruneOrphanedReplayUidOverrides, ifItFails: 'pruneOrphanedReplayUidOverrides failed:' },
-  { run: settleUnreplayableCrossAccountMoves, ifItFails: 'settleUnreplayableCrossAccountMoves failed:' },
   { run: repairInterruptedSnoozes, ifItFails: 'repairInterruptedSnoozes failed:' },
   { run: finishChangesOfLastRun, inBackground: true, ifItFails: 'finishChangesOfLastRun failed:' },
   {

@@ -1,4 +1,4 @@
-import type { BulkSkipReason } from '#main/triage/channels.ts'
+import type { AccountSkipReason } from '#main/actions/channels.ts'
 
 const BULK_SKIP_MESSAGE_KEYS = {
   'sign-in': 'mailList.scopeSelection.skippedSignIn',
@@ -8,10 +8,10 @@ const BULK_SKIP_MESSAGE_KEYS = {
   unreachable: 'mailList.scopeSelection.skippedUnreachable',
 } as const
 
-type SkipMessageKey = (typeof BULK_SKIP_MESSAGE_KEYS)[BulkSkipReason]
+type SkipMessageKey = (typeof BULK_SKIP_MESSAGE_KEYS)[AccountSkipReason]
 
 /** Why a batch leaves out an account that gave no connection. */
-export function bulkSkipReasonFromLeaseCause(cause: string | null | undefined): BulkSkipReason {
+export function bulkSkipReasonFromLeaseCause(cause: string | null | undefined): AccountSkipReason {
   switch (cause) {
     case 'connect-failed':
       return 'unreachable'
@@ -29,7 +29,7 @@ export function bulkSkipReasonFromLeaseCause(cause: string | null | undefined): 
 
 /** One whole sentence for each reason, so that they can stand side by side in any language. */
 export function bulkSkipSentences(
-  skipped: readonly { reason: BulkSkipReason; accountName?: string | null }[] | null | undefined,
+  skipped: readonly { reason: AccountSkipReason; accountName?: string | null }[] | null | undefined,
   t: (key: SkipMessageKey, params: { account: string }) => string,
 ): string[] {
   return Array.from(

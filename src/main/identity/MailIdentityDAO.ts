@@ -43,11 +43,6 @@ export function findOriginalAccountId(accountId: number, reference: Reference): 
   return identity ? guarded('findOriginalAccountId failed:', find, null) : null
 }
 
-/** The account to look in, whether or not it holds the mail. */
-function resolveOriginalAccountId(accountId: number, reference: Reference, recorded?: unknown): number {
-  return (reference && originalAccountForSend(accountId, reference, recorded)) || accountId
-}
-
 /**
  * The account to record when the user presses Send. One that is recorded already is binding: once its copy is gone, a
  * copy elsewhere is not the mail that the user acted on.
@@ -67,7 +62,7 @@ export function loadReferenceContext(
   recorded?: unknown,
 ): { mail_references: unknown } | null {
   const load = () => {
-    const accountId = resolveOriginalAccountId(sendingAccountId, inReplyTo, recorded)
+    const accountId = originalAccountForSend(sendingAccountId, inReplyTo, recorded) ?? sendingAccountId
     if (referenceIsAmbiguous(accountId, inReplyTo)) return null
     const statement = db.prepare<object, { mail_references: unknown }>(
       `SELECT mail_references ${COPIES} LIMIT 1`,

@@ -29,18 +29,6 @@ export interface PendingAppend {
   createdAt: number
 }
 
-interface Row {
-  id: number
-  mail_account_id: number
-  mailbox_path: string
-  content_hash: string
-  fingerprint: PendingAppend['fingerprint'] | string
-  uid_validity: number | null
-  uid_next: number | null
-  origin: PendingAppend['origin']
-  created_at: number
-}
-
 export async function contentHashOf(source: Uint8Array): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of piecesOf(source)) hash.update(piece)
@@ -164,22 +152,18 @@ export function floorOfNotes(notes: readonly PendingAppend[]): AppendFloor | nul
   return notes.every(note => note.floor) ? (notes[0]?.floor ?? null) : null
 }
 
+const NOTES = `
+  SELECT id, mail_account_id AS accountId, mailbox_path AS mailboxPath, content_hash AS contentHash, fingerprint,
+    uid_validity AS uidValidity, uid_next AS uidNext, origin, created_at AS createdAt
+  FROM pending_appends`
+
+type Row = Omit<PendingAppend, 'floor'> & { [Key in keyof AppendFloor]: AppendFloor[Key] | null }
+
 function readNotes(db: Connection, condition: string, ...params: unknown[]): PendingAppend[] {
-  const rows = prepared<Row>(db, `SELECT * FROM pending_appends WHERE ${condition} ORDER BY id`).all(
-    ...params,
-  )
-  return rows.flatMap(row => {
-    if (typeof row.fingerprint === 'string') return []
-    return {
-      id: row.id,
-      accountId: row.mail_account_id,
-      mailboxPath: row.mailbox_path,
-      contentHash: row.content_hash,
-      fingerprint: row.fingerprint,
-      floor:
-        row.uid_validity && row.uid_next ? { uidValidity: row.uid_validity, uidNext: row.uid_next } : null,
-      origin: row.origin,
-      createdAt: row.created_at,
-    }
-  })
+  return prepared<Row>(db, `${NOTES} WHERE ${condition} ORDER BY id`)
+    .all(...params)
+    .map(({ uidValidity, uidNext, ...note }) => ({
+      ...note,
+      floor: uidValidity && uidNext ? { uidValidity, uidNext } : null,
+    }))
 }

@@ -21,8 +21,6 @@ export interface BegunChanges {
     remove?: readonly string[]
     color?: string | null
   }
-  /** Mails that go where their moves or deletes went, which the queue has. */
-  rows: { actionIds: readonly number[] }
   tag: { tagId: number; add: readonly number[]; remove: readonly number[] }
   deleteTags: { tagIds: readonly number[] }
   mergeTags: { sourceIds: readonly number[]; targetId: number }

@@ -1,3 +1,4 @@
+import type { UnavailableAccount } from '#main/actions/channels.ts'
 import type { SearchCriteria } from '#main/search/query/channels.ts'
 
 export interface Snooze {
@@ -183,13 +184,8 @@ export interface BulkScopeRequest {
   markAsReadFirst?: boolean
 }
 
-export type BulkSkipReason = 'sign-in' | 'reconnect' | 'bridge' | 'missing' | 'unreachable'
-
 /** An account that a job left out. */
-export interface BulkSkip {
-  accountId: number
-  accountName: string
-  reason: BulkSkipReason
+export interface BulkSkip extends UnavailableAccount {
   count: number
 }
 

@@ -110,7 +110,7 @@ async function collectAndLabel(jobId: string): Promise<BulkJobAnswer | null> {
       run: (block, { signal }) => labelBlock(block, run, signal),
       probe: true,
       reloadsList: false,
-      extra: (): Record<string, number> => (run.interrupted ? { interrupted: 1 } : {}),
+      report: () => (run.interrupted ? { extra: { interrupted: 1 } } : {}),
     },
   })
 }

@@ -45,10 +45,8 @@ interface BulkCustomWork {
   tracksMoves?: boolean
   /** False spares the windows the reload at the end. */
   reloadsList?: boolean
-  /** These three are read at the end, into the result. */
-  extra?(): Record<string, number>
-  skips?(): BulkSkip[]
-  localLeftOut?(): { count: number }
+  /** Read at the end, into the result. */
+  report?(): Pick<BulkJobResult, 'extra' | 'skipped' | 'localLeftOut'>
 }
 
 type BulkJob = {
@@ -311,9 +309,8 @@ function reportProgress(
 
 function resultOf({ job, counts, state, stoppedOffline, skipped }: Run): BulkJobResult {
   const { total, done, failed, ...optionalCounts } = counts
-  const extra = job.custom?.extra?.() ?? {}
-  const localLeftOut = job.custom?.localLeftOut?.()
-  for (const skip of job.custom?.skips?.() ?? []) addSkip(skipped, skip)
+  const { extra = {}, skipped: others = [], localLeftOut } = job.custom?.report?.() ?? {}
+  for (const skip of others) addSkip(skipped, skip)
   return {
     jobId: job.jobId,
     total,

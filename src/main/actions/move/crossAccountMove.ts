@@ -40,14 +40,14 @@ import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRow
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
-import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
+import { threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { keepFirstCopy } from './firstCopies.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
 import type { MovedMail } from './moveSteps.ts'
-import { namedFor, publishMerges, publishMoves } from './moveSteps.ts'
+import { namedFor, publishArrivals } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 
@@ -280,7 +280,6 @@ async function settleArrivals(
 ): Promise<void> {
   if (arrived.length === 0) return
   const { target } = order
-  const [placed, merged] = partition(arrived, mail => mail.carrierPid === mail.pid)
   const located = arrived.filter(mail => mail.newUid > 0)
   await guarded(`${LABEL}: labels of the carried tags failed:`, async () => {
     const labelled = located.map(mail => ({
@@ -290,10 +289,7 @@ async function settleArrivals(
     }))
     await writeTagLabels(connection.client(), target.accountId, target.path, labelled)
   })
-  settleAccountChange(pidsOf(placed))
-  settleThreadsOf(leftThreads)
-  await publishMoves(placed, order)
-  await publishMerges(merged, order)
+  const placed = await publishArrivals(arrived, leftThreads, order)
   await refreshMailboxCounters(
     arrived.flatMap(mail => gmailCopies.get(mail.pid) ?? []).map(row => row.mailboxId),
   )

@@ -23,7 +23,7 @@ import { carryIdentityMetadata, releaseIdentityMetadata } from '#main/queue/Iden
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
-import { settleAccountChanges, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
+import { threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import type { LocalTransferResult } from '../channels.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
@@ -37,7 +37,7 @@ import { whileMoving } from './activeMoves.ts'
 import { identitiesOf } from './folderMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
-import { namedFor, publishMerges, publishMoves, withoutNewUid } from './moveSteps.ts'
+import { namedFor, publishArrivals, withoutNewUid } from './moveSteps.ts'
 import { enqueueSourceDelete, type MoveOrder } from './queuedHalves.ts'
 
 // A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
@@ -112,14 +112,9 @@ export async function keepRowsInLocalFolder(
 
 async function settleArrivals(arrivals: Arrival[], threads: string[], order: MoveOrder): Promise<void> {
   const { target, history } = order
-  const [moved, merged] = partition(arrivals, mail => mail.carrierPid === mail.pid)
-  const newcomers = moved.filter(mail => mail.accountId !== target.accountId)
+  const moved = await publishArrivals(arrivals.map(withoutNewUid), threads, order)
   hydrateLocalBodiesInBackground(pidsOf(moved))
-  await settleAccountChanges(pidsOf(newcomers))
-  await writeInPortions(threads, settleThreadsOf)
-  if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
-  await publishMoves(moved.map(withoutNewUid), order)
-  await publishMerges(merged, order)
+  if (moved.some(mail => mail.accountId !== target.accountId)) requestLocalThreadBuild(target.accountId)
   await history.write(LABEL)
 }
 

@@ -1,12 +1,14 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { Folder, LocatedMails, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, locateMails, mailboxIdOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, locateMails, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { keepApartInAccount } from '#main/queue/namesApart.ts'
 import type { MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
 import { announceMailMoves, emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
+import { settleAccountChanges, settleThreadsOf } from '#main/threads/ThreadAccountChange.ts'
 import type { StayedMails } from '../channels.ts'
 import { whileMoving } from './activeMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'
@@ -35,7 +37,7 @@ export interface MovedMail extends MailPlace {
   wasThere?: boolean
 }
 
-export function withoutNewUid(mail: MailPlace): MovedMail {
+export function withoutNewUid<Mail extends MailPlace>(mail: Mail): Mail & MovedMail {
   return { ...mail, newUid: 0, newUidValidity: 0 }
 }
 
@@ -159,13 +161,22 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   }
 }
 
-/** The same for mails whose rows were deleted, because another row stands for them in the target. */
-export async function publishMerges(
-  merged: readonly (MailPlace & { carrierPid?: number })[],
-  { target, history }: MoveOrder,
-): Promise<void> {
-  if (merged.length === 0) return
+/**
+ * For mails that have left their account. Each names the row that stands for it in the target: its own, or one that was there
+ * before. Returns those with their own.
+ */
+export async function publishArrivals<Mail extends MovedMail & { carrierPid?: number }>(
+  arrived: readonly Mail[],
+  leftThreads: readonly string[],
+  order: MoveOrder,
+): Promise<Mail[]> {
+  const { target, history } = order
+  const [placed, merged] = partition(arrived, mail => mail.carrierPid === mail.pid)
+  await settleAccountChanges(pidsOf(placed.filter(mail => mail.accountId !== target.accountId)))
+  await writeInPortions(leftThreads, settleThreadsOf)
+  await publishMoves(placed, order)
   for (const mail of merged) history.note(mail, target, mail.carrierPid)
-  await refreshMailboxCounters([...merged.map(mail => mail.mailboxId), mailboxIdOf(target)])
+  await refreshMailboxCounters(merged.flatMap(mail => [mail.mailboxId, mailboxIdOf(target)]))
   for (const { folder, mails } of byFolder(merged)) emitDeletedFrom(folder, pidsOf(mails))
+  return placed
 }

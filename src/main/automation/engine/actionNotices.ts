@@ -23,12 +23,8 @@ const SHOWN_FOR_MS = 15_000
 const MAX_SUBJECT = 80
 
 const translate = t as Translator
-let throttle: ((key: string) => boolean) | undefined
-
-function isDue(...key: unknown[]): boolean {
-  throttle ??= createThrottle(REPEAT_AFTER_MS)
-  return throttle(key.join(':'))
-}
+const throttle = createThrottle(REPEAT_AFTER_MS)
+const isDue = (...key: unknown[]) => throttle(key.join(':'))
 
 function failureTitle(actionType: string): string {
   const label = actionDefinitionOf(actionType)?.label

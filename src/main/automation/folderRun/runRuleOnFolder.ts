@@ -41,15 +41,18 @@ export async function runRuleOnFolder(
       probe: plan.touchesServer,
       probeAccountIds: plan.targetAccountIds,
       tracksMoves: plan.relocates,
-      extra: () => {
-        const { integrationFailures, integrationSkipped } = counters
-        return Object.fromEntries(
-          Object.entries({ integrationFailures, integrationSkipped }).filter(([, count]) => count > 0),
-        )
+      report() {
+        const { integrationFailures, integrationSkipped, unavailable, localKept, localSkipped } = counters
+        const calls = Object.entries({ integrationFailures, integrationSkipped })
+        return {
+          extra: Object.fromEntries(calls.filter(([, count]) => count > 0)),
+          skipped: Array.from(unavailable.values(), ({ account, pids }) => ({
+            ...account,
+            count: pids.size,
+          })),
+          localLeftOut: { count: localKept.size, skipped: localSkipped },
+        }
       },
-      skips: () =>
-        Array.from(counters.unavailable.values(), ({ account, pids }) => ({ ...account, count: pids.size })),
-      localLeftOut: () => ({ count: counters.localKept.size, skipped: counters.localSkipped }),
     },
   })
   if (counters.tagsChanged) broadcast('mail-tags-updated')

@@ -6,6 +6,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
@@ -28,7 +29,7 @@ export async function createFolder(request: NewFolder): Promise<FolderOpResult> 
   const create = async (): Promise<FolderOpResult> => {
     const path = parentPath ? parentPath + (request.delimiter || '/') + request.name : request.name
     await folderIsWhole(formatMailboxId(path, accountId))
-    if (request.local !== true && !isLocalAccount(accountId))
+    if (request.local !== true && !isLocalMailAccount(accountId))
       return createOnServer(accountId, parentPath, request.name, request.delimiter || '/')
     const created = createLocalMailbox(request.name, parentPath)
     return created.ok ? { ok: true, path: created.mailbox.path } : created
@@ -36,13 +37,6 @@ export async function createFolder(request: NewFolder): Promise<FolderOpResult> 
   const result = await guarded('create-new-mailbox error:', create, { ok: false, code: 'failed' } as const)
   if (result.ok || result.code === 'already-exists') broadcast('refresh-all-mail-data-from-db')
   return result
-}
-
-function isLocalAccount(accountId: number): boolean {
-  return (
-    db.prepare(`SELECT 1 FROM mail_accounts WHERE id = ? AND account_type = 'local'`).get(accountId) !==
-    undefined
-  )
 }
 
 async function createOnServer(

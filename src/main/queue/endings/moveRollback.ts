@@ -2,6 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { isFallbackMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { mailboxSwitchedAt } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { payloadNamesUids } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -65,18 +66,9 @@ export function targetOfMove({ action_type, mail_account_id, payload }: QueuedAc
   return { accountId: crossAccountTargetOf(payload, mail_account_id) ?? mail_account_id, path }
 }
 
-export function classifyMoveTargetAccount(accountId: number): 'imap' | 'local' | 'missing' {
-  const account = prepared<{ type: string }>(
-    db,
-    'SELECT account_type AS type FROM mail_accounts WHERE id = ?',
-  ).get(accountId)
-  if (!account) return 'missing'
-  return account.type === 'local' ? 'local' : 'imap'
-}
-
 export function usualRollbackMode({ payload, mail_account_id }: QueuedAction): RollbackMode {
   const other = crossAccountTargetOf(payload, mail_account_id)
-  return other && classifyMoveTargetAccount(other) === 'local' ? 'keep-local-copy' : 'restore'
+  return other && isLocalMailAccount(other) ? 'keep-local-copy' : 'restore'
 }
 
 /** Uids of a mailbox that the account was pointed away from; the new one may report the same UIDVALIDITY. */

@@ -1,27 +1,17 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import { failAction, readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
-import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
 import { endAction } from './endAction.ts'
-import { classifyMoveTargetAccount } from './moveRollback.ts'
 
-// Actions that can never be sent, found at the start or before an account goes.
+// Actions that can never be sent.
 
 /** Unlike an ending it drags nothing along, and it costs no attempt: nothing was tried. */
 export function quarantineInvalidAction(action: QueuedAction, fault: string): void {
   failAction(db, action.id, fault)
   console.warn(`[OfflineQueue] Action ${action.id} (${action.action_type}) quarantined: ${fault}`)
-}
-
-export function quarantineUnsafeLegacyBulkActions(): void {
-  const unsafe = readActions(db, `status <> 'failed'`).filter(bulkPayloadFault)
-  if (unsafe.length === 0) return
-  for (const action of unsafe) quarantineInvalidAction(action, bulkPayloadFault(action)!)
-  console.warn(`[OfflineQueue] Quarantined ${unsafe.length} unsafe legacy bulk action(s)`)
-  broadcastQueueStatus()
 }
 
 /** Removing an account deletes its actions, but not the uids that were handed to them. */
@@ -35,7 +25,7 @@ export function pruneOrphanedReplayUidOverrides(): void {
 /** Ends a move into an account that is gone or has no server. False for any other action, and when that fails. */
 export async function settleIfTargetUnavailable(action: QueuedAction): Promise<boolean> {
   const target = crossAccountTargetOf(action.payload, action.mail_account_id)
-  if (!target || classifyMoveTargetAccount(target) === 'imap') return false
+  if (!target || findAccount(target)?.isLocal === false) return false
   const settle = async () => {
     await endAction(action, { reason: 'dependency: move target account unavailable' })
     return true
@@ -43,28 +33,19 @@ export async function settleIfTargetUnavailable(action: QueuedAction): Promise<b
   return guarded('[OfflineQueue] could not settle a move into a missing or local account:', settle, false)
 }
 
-export async function settleUnreplayableCrossAccountMoves(): Promise<void> {
-  for (const move of waitingMoves()) await settleIfTargetUnavailable(move)
-}
-
 /** Rows that were on their way into the account go back; those that came from it go with it. */
 export async function settleQueuedMovesForAccountRemoval(accountId: number): Promise<void> {
-  for (const move of waitingMoves()) {
-    const target = crossAccountTargetOf(move.payload, move.mail_account_id)
-    if (!target || (target !== accountId && move.mail_account_id !== accountId)) continue
+  for (const { id } of readActions(db, `action_type = 'move_to_mailbox'`)) {
+    // Again: the end of an earlier one may have taken it along.
+    const move = readAction(db, id)
+    const target = move && crossAccountTargetOf(move.payload, move.mail_account_id)
+    if (!target || move.status === 'processing') continue
+    if (target !== accountId && move.mail_account_id !== accountId) continue
     await guarded('[OfflineQueue] could not settle a queued move before removing an account:', () =>
       endAction(move, {
         reason: 'dependency: account removed',
         mode: target === accountId ? 'restore' : 'drop',
       }),
     )
-  }
-}
-
-/** Each is read again when its turn comes: the end of an earlier one may have taken it along. */
-function* waitingMoves(): Generator<QueuedAction> {
-  for (const { id } of readActions(db, `action_type = 'move_to_mailbox'`)) {
-    const move = readAction(db, id)
-    if (move && move.status !== 'processing') yield move
   }
 }

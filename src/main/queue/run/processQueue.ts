@@ -5,7 +5,6 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
-import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -34,9 +33,8 @@ import {
 } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { begunChange, write } from '../begunChanges.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
-import { quarantineInvalidAction, settleIfTargetUnavailable } from '../endings/sweeps.ts'
+import { quarantineInvalidAction } from '../endings/sweeps.ts'
 import { replayAction, replayTagActions } from '../replay/replayAction.ts'
 import { isOutOfReach, withReplayClient } from '../replay/replayConnection.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
@@ -107,27 +105,15 @@ export function resetInterruptedActions(): void {
   )
   // An update waits for the write lock even when it finds nothing.
   if (interrupted.length === 0) return
-  const rows = begunChange('rows', { actionIds: interrupted.map(action => action.id) })
   db.transaction(() => {
     for (const { id } of interrupted)
       prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(id)
-    write(rows.begin)
   })()
   console.info(`[OfflineQueue] Reset ${interrupted.length} interrupted action(s) to pending`)
-  rowsFinished = finishRows(interrupted).then(() =>
-    guarded('[OfflineQueue] rows are finished again after the next start:', () =>
-      betweenWorkerWrites(() => write(rows.end)),
-    ),
-  )
+  rowsFinished = finishRows(interrupted)
 }
 
 let rowsFinished: Promise<unknown> = Promise.resolve()
-
-/** The start before did not live to finish them. */
-export async function finishRowsOf(actionIds: readonly number[]): Promise<void> {
-  await rowsFinished
-  await finishRows(actionIds.flatMap(id => readAction(db, id) ?? []))
-}
 
 /** For what would otherwise move the same rows at the same time. */
 export const interruptedRowsFinished = () => rowsFinished
@@ -184,11 +170,6 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
       if (isLeaving() || lane.accountIds.some(isPaused)) break
       if (tried.has(id)) continue
       let action = readyAction(id, lane, actionsOfMail)
-      if (action && lane.accountIds.length > 1) {
-        // A move that ran while its target's account was removed may have left it to the queue.
-        if (await settleIfTargetUnavailable(action)) continue
-        action = readyAction(id, lane, actionsOfMail)
-      }
       if (action && !isConnected) {
         isConnected = await connectsTo(lane)
         if (!isConnected) break

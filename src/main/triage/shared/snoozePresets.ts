@@ -29,7 +29,7 @@ export function computeSnoozePresetTimestamp(preset: string, now: Date | number 
       return time > date.getTime() ? time : time + HOUR_MS
     }
     case 'tonight':
-      return computeEveningTimestamp(date)
+      return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
     case 'tomorrow':
       return timeOn(date, 1, MORNING_HOUR)
     case 'this_week':
@@ -48,11 +48,6 @@ export function offeredSnoozePresets(now = Date.now()): { preset: SnoozePreset; 
     const at = computeSnoozePresetTimestamp(preset, now)
     return at === null || at > nextWeek ? [] : { preset, at }
   }).filter(({ at }, i, all) => all.findIndex(other => other.at === at) === i)
-}
-
-function computeEveningTimestamp(now: Date | number = Date.now()): number | null {
-  const date = new Date(now)
-  return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
 }
 
 /** The time alone for today, with weekday and date otherwise. */
