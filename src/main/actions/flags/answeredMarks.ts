@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { cameTwiceSql } from '#main/identity/knownMails.ts'
 import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
@@ -27,35 +26,12 @@ const COPIES = `
 /** "later": a row is on its way to another folder, and the next try finds it there. */
 type MarkResult = boolean | 'later'
 
-/** Sets \Answered on every copy that the account has of the mail, on the server and in its rows. */
-export function markMessageAnsweredByMessageId(
+/** Marks every copy that the account has of the answered or forwarded mail, on the server and in its rows. */
+export async function markByMessageId(
   accountId: number,
-  messageId: string | null | undefined,
+  messageId: string,
+  flag: '\\Answered' | '$Forwarded',
 ): Promise<MarkResult> {
-  return guarded(
-    'markMessageAnsweredByMessageId error:',
-    () => markByMessageId(accountId, messageId, '\\Answered'),
-    false,
-  )
-}
-
-export function markMessageForwardedByMessageId(
-  accountId: number,
-  messageId: string | null | undefined,
-): Promise<MarkResult> {
-  return guarded(
-    'markMessageForwardedByMessageId error:',
-    () => markByMessageId(accountId, messageId, '$Forwarded'),
-    false,
-  )
-}
-
-async function markByMessageId(
-  accountId: number,
-  messageId: string | null | undefined,
-  flag: string,
-): Promise<MarkResult> {
-  if (!messageId) return false
   const reference = getSanitizedMessageId(messageId)
   // The mail that was meant cannot be told from its namesakes, and never will be.
   if (referenceIsAmbiguous(accountId, reference)) return true

@@ -15,7 +15,7 @@ import { startDovecot } from '#test/servers/dovecot.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { newTag } from '#test/tagging.ts'
-import { markMessageAnsweredByMessageId } from './answeredMarks.ts'
+import { markByMessageId } from './answeredMarks.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -235,9 +235,9 @@ test('the answered mark waits for a queued move', async t => {
   const goOnline = goOffline(t)
   await moveTo(mails, account.id, 'Archive')
   goOnline()
-  assert.equal(await markMessageAnsweredByMessageId(account.id, `<${messageId}>`), 'later')
+  assert.equal(await markByMessageId(account.id, `<${messageId}>`, '\\Answered'), 'later')
   await processQueue()
-  assert.equal(await markMessageAnsweredByMessageId(account.id, messageId), true)
+  assert.equal(await markByMessageId(account.id, messageId!, '\\Answered'), true)
   assert.ok(
     (await account.onServer('Archive'))[0]!.flags.has('\\Answered') &&
       account.rows('Archive')[0]!.flags.has('answered'),
@@ -259,7 +259,7 @@ test('the answered mark reaches all that came of a mail to two addresses of the 
   assert.equal(new Set(ids.map(plainMessageId)).size, 1)
   assert.equal(ids.filter(id => id.includes('__namesake')).length, 4)
   const answered = ids.find(id => id.includes('__namesake'))
-  assert.equal(await markMessageAnsweredByMessageId(account.id, answered), true)
+  assert.equal(await markByMessageId(account.id, answered!, '\\Answered'), true)
   const marks = (await account.onServer('INBOX')).map(({ flags }) => flags.has('\\Answered'))
   assert.deepEqual(marks, [true, true, true, false, false])
   const conversations = Map.groupBy(account.rows('INBOX'), mail => mail.thread_id)

@@ -1,3 +1,4 @@
+import { enqueueSourceDelete } from '#main/actions/move/queuedHalves.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -5,12 +6,10 @@ import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { confirmQueuedSnooze } from '#main/localCopy/mails/snoozeRows.ts'
 import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { narrowedTo } from '#main/localCopy/queue/payloads.ts'
 import { deleteAction } from '#main/localCopy/queue/queueRows.ts'
-import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { noteFlagsWritten } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { clearReplayUidOverridesOfMails, handOver } from '#main/localCopy/queue/uidHandover.ts'
 import { cascadeDependencyFailure, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
@@ -45,14 +44,8 @@ export async function completeActionWithUidHandover(
     }
     placeReplayedRows(result.moved, placing)
     giveUpLostMails(action, result.lostPids, changes)
-    for (const [path, copies] of Map.groupBy(result.leftInSource, mail => mail.mailboxPath)) {
-      const payload = sourceCopiesDeletePayload(
-        path,
-        copies.map(copy => copy.uid),
-        copies.map(copy => copy.uidValidity),
-      )
-      if (payload) enqueueAction('delete', action.mail_account_id, payload)
-    }
+    for (const [path, copies] of Map.groupBy(result.leftInSource, mail => mail.mailboxPath))
+      enqueueSourceDelete({ accountId: action.mail_account_id, path }, copies)
   })()
   invalidateQueuedMovePidsForSync()
   if (isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)) noteFlagsWritten(actionMailPids(action.payload))

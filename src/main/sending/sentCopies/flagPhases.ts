@@ -1,7 +1,4 @@
-import {
-  markMessageAnsweredByMessageId,
-  markMessageForwardedByMessageId,
-} from '#main/actions/flags/answeredMarks.ts'
+import { markByMessageId } from '#main/actions/flags/answeredMarks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { findOriginalAccountId } from '#main/identity/MailIdentityDAO.ts'
 import { markRedirectedKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
@@ -24,16 +21,8 @@ export async function runFlagPhases(job: SentCopyJob): Promise<string | null> {
   } = job
   const reference = answered ?? forwarded
   const phases: [MarkPhase, string, (() => Promise<PhaseResult>) | null][] = [
-    [
-      'answered',
-      'answered flag',
-      answered ? () => markWhereItLies(job, answered, markMessageAnsweredByMessageId) : null,
-    ],
-    [
-      'forwarded',
-      'forwarded flag',
-      forwarded ? () => markWhereItLies(job, forwarded, markMessageForwardedByMessageId) : null,
-    ],
+    ['answered', 'answered flag', answered ? () => markWhereItLies(job, answered, '\\Answered') : null],
+    ['forwarded', 'forwarded flag', forwarded ? () => markWhereItLies(job, forwarded, '$Forwarded') : null],
     ['redirected', 'redirected flag', redirected ? () => markRedirected(redirected) : null],
     [
       'post_send',
@@ -63,13 +52,13 @@ export async function runFlagPhases(job: SentCopyJob): Promise<string | null> {
 async function markWhereItLies(
   job: SentCopyJob,
   reference: string,
-  mark: (accountId: number, reference: string) => Promise<boolean | 'later'>,
+  flag: Parameters<typeof markByMessageId>[2],
 ): Promise<PhaseResult> {
   const { mail_account_id: sender } = job
   const original = originalAccountOf(job, reference)
   const isElsewhereToo = sender !== original && findOriginalAccountId(sender, reference) === sender
-  const isMarkedThere = !isElsewhereToo || (await mark(sender, reference))
-  const result = await mark(original, reference)
+  const isMarkedThere = !isElsewhereToo || (await markByMessageId(sender, reference, flag))
+  const result = await markByMessageId(original, reference, flag)
   return result === true ? isMarkedThere : result
 }
 
