@@ -9,7 +9,7 @@ import {
 } from '#main/calendar/shared/invitationKinds.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { t } from '#pages/i18n.ts'
@@ -105,15 +105,14 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
     })
     if (result.reason === 'foreign-entry' && !isReplacing) {
       const unknown = t('settings.integrations.common.mailUnknownSender')
-      const isSure = await useConfirm().confirm({
-        title: t('calendar.card.replaceTitle'),
-        message: t('calendar.card.replaceMessage', {
+      const isSure = await confirmDanger(
+        t('calendar.card.replaceTitle'),
+        t('calendar.card.replaceMessage', {
           organizer: result.storedOrganizer ?? unknown,
           sender: result.sender ?? unknown,
         }),
-        confirmLabel: t('calendar.card.replace'),
-        variant: 'danger',
-      })
+        t('calendar.card.replace'),
+      )
       return isSure ? addToCalendar(true) : undefined
     }
     stored.value = result.stored ? 'added' : undefined

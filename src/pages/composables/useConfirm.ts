@@ -54,6 +54,15 @@ async function confirm(question: Partial<Confirmation>): Promise<boolean> {
   return (await ask(question)) === 'confirm'
 }
 
+/** Whether to do what loses something for good or may harm. */
+export function confirmDanger(
+  title: string,
+  message: string,
+  confirmLabel = t('common.delete'),
+): Promise<boolean> {
+  return confirm({ title, message, confirmLabel, variant: 'danger' })
+}
+
 /** The text that the user entered, or null. */
 async function prompt(question: Partial<Confirmation>): Promise<string | null> {
   const choice = await ask({ ...question, mode: 'prompt' })

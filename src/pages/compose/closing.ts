@@ -1,5 +1,5 @@
 import { nextTick, watch } from 'vue'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import { mail, origin, phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
@@ -49,9 +49,8 @@ async function saveAndClose(): Promise<void> {
   // Who has pressed Send right before means the mail to leave. A draft keeps the sender whom its recipient knows.
   await senderSettled()
   if (phase.value !== 'writing') return
-  const { ask, confirm } = useConfirm()
   if (draft.isChanged && !savesByItself()) {
-    const choice = await ask({
+    const choice = await useConfirm().ask({
       title: t('compose.window.saveQuestion'),
       message: t('compose.window.saveText'),
       confirmLabel: t('common.save'),
@@ -62,12 +61,11 @@ async function saveAndClose(): Promise<void> {
   }
   const mayClose =
     (await draft.saveForGood()) ||
-    (await confirm({
-      title: t('compose.window.closeUnsavedQuestion'),
-      message: t('compose.window.closeUnsavedText'),
-      confirmLabel: t('common.close'),
-      variant: 'danger',
-    }))
+    (await confirmDanger(
+      t('compose.window.closeUnsavedQuestion'),
+      t('compose.window.closeUnsavedText'),
+      t('common.close'),
+    ))
   if (mayClose && phase.value === 'writing') await closeOnDraft()
 }
 
@@ -88,12 +86,11 @@ async function closeOnDraft(): Promise<void> {
 export async function discardMail(): Promise<void> {
   const isWanted =
     (draft.pid === null && !draft.isChanged) ||
-    (await useConfirm().confirm({
-      title: t('compose.window.discardQuestion'),
-      message: t('compose.window.discardText'),
-      confirmLabel: t('compose.window.discard'),
-      variant: 'danger',
-    }))
+    (await confirmDanger(
+      t('compose.window.discardQuestion'),
+      t('compose.window.discardText'),
+      t('compose.window.discard'),
+    ))
   if (isWanted) await closeWindow({ deletesDraft: true })
 }
 

@@ -5,7 +5,7 @@ import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import type { ContactLinkKind } from '#main/foundation/contactLinks.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
@@ -38,12 +38,10 @@ export async function showContactCard(email: string, mailAccountId: number, name
 
 /** Asks first. False when they are still there. */
 export async function deleteContacts(contacts: readonly Contact[]): Promise<boolean> {
-  const isWanted = await useConfirm().confirm({
-    title: counted('contactManagement.deleteQuestion', contacts.length, { name: nameOf(contacts[0]!) }),
-    message: t('contactManagement.deleteMessage'),
-    confirmLabel: t('common.delete'),
-    variant: 'danger',
-  })
+  const isWanted = await confirmDanger(
+    counted('contactManagement.deleteQuestion', contacts.length, { name: nameOf(contacts[0]!) }),
+    t('contactManagement.deleteMessage'),
+  )
   if (!isWanted) return false
   const deleted = await window.contactAPI.deleteMany(contacts.map(({ email }) => email))
   if (deleted === 0) useToast().error(t('contactManagement.changeFailed'))

@@ -1,5 +1,5 @@
 import type { IntegrationId, IntegrationView, UnsavedEntry } from '#main/integrations/channels.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -44,10 +44,9 @@ export function withEntry<Entry extends { id: string }>(list: readonly Entry[], 
 }
 
 export function confirmRemoval(name: string): Promise<boolean> {
-  return useConfirm().confirm({
-    title: t('integrations.removeTitle', { name }),
-    message: t('integrations.removeMessage'),
-    confirmLabel: t('integrations.remove'),
-    variant: 'danger',
-  })
+  return confirmDanger(
+    t('integrations.removeTitle', { name }),
+    t('integrations.removeMessage'),
+    t('integrations.remove'),
+  )
 }

@@ -4,7 +4,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { STAYING_ROLES } from '#main/actions/shared/stayingRoles.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.ts'
@@ -174,12 +174,7 @@ async function copyToLocalFolder(mails: MailSummary[], folder: FolderRecord): Pr
 }
 
 export function confirmDeletion(count: number): Promise<boolean> {
-  return useConfirm().confirm({
-    title: counted('mailCommands.deleteQuestion', count),
-    message: t('mainProcess.confirm.cannotBeUndone'),
-    confirmLabel: t('common.delete'),
-    variant: 'danger',
-  })
+  return confirmDanger(counted('mailCommands.deleteQuestion', count), t('mainProcess.confirm.cannotBeUndone'))
 }
 
 async function confirmLeavingServer(folder: FolderRecord): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { Finding } from '#main/authenticity/channels.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 
@@ -14,11 +14,10 @@ export async function openMailLink({ mailPid, href, text }: MailLink): Promise<v
   })
   const isWanted =
     !confirm ||
-    (await useConfirm().confirm({
-      title: t('authenticity.linkTitle', { host: host ?? href }),
-      message: signals.map(detailOf).join('\n\n'),
-      confirmLabel: t('authenticity.openLink'),
-      variant: 'danger',
-    }))
+    (await confirmDanger(
+      t('authenticity.linkTitle', { host: host ?? href }),
+      signals.map(detailOf).join('\n\n'),
+      t('authenticity.openLink'),
+    ))
   if (isWanted) await window.windowAPI.openUrlInSystemBrowser(href)
 }

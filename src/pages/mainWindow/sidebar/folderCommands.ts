@@ -5,7 +5,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { attempt } from '#pages/composables/attempt.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -115,12 +115,11 @@ async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promi
   const agreedPids = await pidsInSpecialFolders(role, folder?.id ?? null)
   const isWanted =
     !useSetting(asks).value ||
-    (await useConfirm().confirm({
-      title: counted('mailCommands.deleteQuestion', agreedPids.length),
-      message: t('mainProcess.confirm.cannotBeUndone'),
-      confirmLabel: t(`mainProcess.confirm.${question}Button`),
-      variant: 'danger',
-    }))
+    (await confirmDanger(
+      counted('mailCommands.deleteQuestion', agreedPids.length),
+      t('mainProcess.confirm.cannotBeUndone'),
+      t(`mainProcess.confirm.${question}Button`),
+    ))
   if (!isWanted) return
   forgetUndoSteps()
   const answer = await emptySpecialFolders(role, folder?.id, agreedPids)

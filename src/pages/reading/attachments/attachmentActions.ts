@@ -10,7 +10,7 @@ import type {
 } from '#main/attachments/channels.ts'
 import { previewKindOf } from '#main/attachments/shared/previewKind.ts'
 import { classifyAttachmentRisk, type RiskKind } from '#main/mime/shared/AttachmentRisk.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -161,12 +161,11 @@ export function warningFor(file: { filename: string; mime_type?: string | null }
 /** Answers the main process's question before a file that may run is opened; once for each window. */
 export function useRiskyFileQuestion(): void {
   const ask = async ({ requestId, filename, ext, kind, maskedAs }: OpenQuestion) => {
-    const accepted = await useConfirm().confirm({
-      title: t('reading.files.risk.title', { filename }),
-      message: riskText(kind, ext, maskedAs),
-      confirmLabel: t('reading.files.risk.open'),
-      variant: 'danger',
-    })
+    const accepted = await confirmDanger(
+      t('reading.files.risk.title', { filename }),
+      riskText(kind, ext, maskedAs),
+      t('reading.files.risk.open'),
+    )
     await window.attachmentAPI.confirmOpen(accepted, requestId)
   }
   onScopeDispose(window.attachmentAPI.onOpenConfirmRequest(ask))

@@ -1,14 +1,17 @@
 import type { PgpKey } from '#main/openpgp/channels.ts'
 import { trustOf } from '#main/openpgp/shared/keyState.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { confirmKey } from '#pages/reading/notices/senderKeys.ts'
 
-interface KeyAction {
+export interface KeyAction {
   label: string
   run(): Promise<unknown>
 }
+
+export const action = (isOffered: boolean, label: string, run: KeyAction['run']): KeyAction[] =>
+  isOffered ? [{ label, run }] : []
 
 async function telling(success: string, request: Promise<{ ok: boolean }>) {
   const answer = await request
@@ -21,10 +24,8 @@ export function keyActions(key: PgpKey): KeyAction[][] {
   const { pgpAPI } = window
   const { id, is_private: isOwn, fingerprint } = key
   const trust = trustOf(key)
-  const action = (isOffered: boolean, label: string, run: KeyAction['run']) =>
-    isOffered ? [{ label, run }] : []
   const setTrust = (status: 'trusted' | 'pending' | 'rejected') => () => pgpAPI.setTrustStatus({ id, status })
-  const groups = [
+  return [
     [
       ...action(isOwn && !key.is_primary && key.mail_account_id !== null, t('pgpSettings.makePrimary'), () =>
         pgpAPI.setPrimary(id),
@@ -57,7 +58,6 @@ export function keyActions(key: PgpKey): KeyAction[][] {
       ...action(true, t('common.delete'), () => deleteKey(key)),
     ],
   ]
-  return groups.filter(group => group.length > 0)
 }
 
 async function storePassphrase({ id, passphrase_hint: hint }: PgpKey): Promise<unknown> {
@@ -73,12 +73,10 @@ async function storePassphrase({ id, passphrase_hint: hint }: PgpKey): Promise<u
 }
 
 async function deleteKey({ id, is_private, label, key_id }: PgpKey): Promise<unknown> {
-  const isConfirmed = await useConfirm().confirm({
-    title: t('pgpSettings.deleteTitle', { name: label ?? key_id }),
-    message: t(is_private ? 'pgpSettings.deleteOwn' : 'pgpSettings.deleteOther'),
-    confirmLabel: t('common.delete'),
-    variant: 'danger',
-  })
+  const isConfirmed = await confirmDanger(
+    t('pgpSettings.deleteTitle', { name: label ?? key_id }),
+    t(is_private ? 'pgpSettings.deleteOwn' : 'pgpSettings.deleteOther'),
+  )
   return isConfirmed && window.pgpAPI.deleteKey(id)
 }
 

@@ -1,15 +1,13 @@
 import { readableFingerprint } from '#main/openpgp/shared/keyState.ts'
 import type { CertificateView, TrustStatus } from '#main/smime/channels.ts'
-import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
 import { t } from '#pages/i18n.ts'
+import { action, type KeyAction } from '../openpgp/keyActions.ts'
+import CertificateDialog from './CertificateDialog.vue'
 
 /** One byte more than the main process takes, so that it refuses a larger file in its own words. */
 const MAX_FILE_BYTES = 2 * 1024 * 1024 + 1
-
-interface CertificateAction {
-  label: string
-  run(): Promise<unknown>
-}
 
 /** Lets the user pick a file, and reads it as Base64. */
 export function chooseFile(accept: string): Promise<{ name: string; fileData: string } | undefined> {
@@ -51,25 +49,26 @@ export async function trustCertificate({
 }
 
 /** What can be done with a certificate, in the groups of its menu. */
-export function certificateActions(cert: CertificateView): CertificateAction[][] {
+export function certificateActions(cert: CertificateView): KeyAction[][] {
   const { smimeAPI } = window
   const { id, is_private: isOwn, trust_status: trust } = cert
   const hasAccount = isOwn && cert.mail_account_id !== null
-  const action = (isOffered: boolean, label: string, run: CertificateAction['run']) =>
-    isOffered ? [{ label, run }] : []
   const setTrust = (status: TrustStatus) => () => smimeAPI.setTrustStatus({ id, status })
-  const dares = (title: string, message: string, confirmLabel: string) =>
-    useConfirm().confirm({ title, message, confirmLabel, variant: 'danger' })
   const exportKey = async () =>
-    (await dares(t('smimeSettings.exportKey'), t('smimeSettings.exportKeyText'), t('common.save'))) &&
+    (await confirmDanger(t('smimeSettings.exportKey'), t('smimeSettings.exportKeyText'), t('common.save'))) &&
     smimeAPI.exportToFile({ id, includePrivate: true })
   const remove = async () =>
-    (await dares(
+    (await confirmDanger(
       t('smimeSettings.deleteTitle'),
       t(isOwn ? 'smimeSettings.deleteOwnText' : 'smimeSettings.deleteOtherText'),
-      t('common.delete'),
     )) && smimeAPI.deleteCertificate(id)
   return [
+    [
+      {
+        label: t('smimeSettings.details'),
+        run: () => showDialog(CertificateDialog, { fingerprint: cert.fingerprint, stored: cert }),
+      },
+    ],
     [
       ...action(hasAccount && !cert.is_primary_signing, t('smimeSettings.useForSigning'), () =>
         smimeAPI.setPrimarySigning(id),
@@ -87,5 +86,5 @@ export function certificateActions(cert: CertificateView): CertificateAction[][]
       ...action(isOwn, t('smimeSettings.exportKey'), exportKey),
     ],
     action(true, t('common.delete'), remove),
-  ].filter(group => group.length > 0)
+  ]
 }
