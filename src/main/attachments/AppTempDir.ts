@@ -5,13 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
-import {
-  createPrivateDir,
-  isOwnDirectory,
-  isPrivateDir,
-  moveSavedFiles,
-  removeEntriesSync,
-} from './PrivateTempDir.ts'
+import { isOwnDirectory, isPrivateDir, moveSavedFiles, removeEntriesSync } from './PrivateTempDir.ts'
 import { isInsideDir, removeQuietly } from './stores/storeFiles.ts'
 
 // Whatever the app puts into the system's temporary folder lies in one private directory for each run.
@@ -31,8 +25,10 @@ let sessionDir: string | null = null
 /** The folder of an area, created when missing. */
 export function getAppTempDir(area: TempArea): string {
   // Some systems delete temporary files that were left untouched for days.
-  if (!sessionDir || !isPrivateDir(sessionDir))
-    sessionDir = createPrivateDir(app.getPath('temp'), sessionDirPrefix())
+  if (!sessionDir || !isPrivateDir(sessionDir)) {
+    fs.mkdirSync(app.getPath('temp'), { recursive: true })
+    sessionDir = fs.mkdtempSync(path.join(app.getPath('temp'), sessionDirPrefix()))
+  }
   const folder = path.join(sessionDir, area)
   fs.mkdirSync(folder, { recursive: true, mode: 0o700 })
   return folder

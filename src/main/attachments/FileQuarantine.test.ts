@@ -4,7 +4,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, test } from 'node:test'
-import { applyQuarantineFlags, createQuarantineBatch } from './FileQuarantine.ts'
+import { applyQuarantineFlags } from './FileQuarantine.ts'
 
 const realPlatform = process.platform
 const pretend = (value: string) => Object.defineProperty(process, 'platform', { value })
@@ -19,10 +19,7 @@ test('macOS: files are marked in batches, and a missing tool is told once', asyn
       done(new Error('ENOENT')),
   )
   pretend('darwin')
-  const batch = createQuarantineBatch()
-  for (let n = 0; n < 130; n++) await batch.add(`/mail/${n}`)
-  await batch.flush()
-  await batch.flush()
+  await applyQuarantineFlags(Array.from({ length: 130 }, (_, n) => `/mail/${n}`))
   const runs = tool.mock.calls.map(call => call.arguments[1] as string[])
   assert.deepEqual(
     runs.map(args => args.length - 3),

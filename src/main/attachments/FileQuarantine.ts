@@ -28,16 +28,6 @@ export async function applyQuarantineFlags(files: readonly string[]): Promise<vo
   }
 }
 
-/** For a loop that writes many files. It must call `flush` in the end, also when it throws. */
-export function createQuarantineBatch() {
-  const collected: string[] = []
-  const flush = () => applyQuarantineFlags(collected.splice(0))
-  async function add(file: string): Promise<void> {
-    if (collected.push(file) >= XATTR_MAX_FILES) await flush()
-  }
-  return { add, flush }
-}
-
 function setAttribute(files: string[]): Promise<void> {
   const seconds = Math.floor(Date.now() / 1000).toString(16)
   const args = [

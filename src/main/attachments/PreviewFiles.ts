@@ -43,10 +43,6 @@ function fitName(name: string, area: string): string {
   return stem.slice(0, Math.max(room, 1)).trimEnd() + ext
 }
 
-export function writeSealedPreviewText(plainName: string, text: string): Promise<string> {
-  return writeFileInFreshDir(getAppTempDir('previews-sealed'), plainName, text)
-}
-
 export function discardSealedPreviews(reason: string): void {
   // The panel goes on showing a file that is gone.
   opener.closeQuickLook()

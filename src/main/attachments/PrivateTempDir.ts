@@ -10,17 +10,8 @@ export function isOwnDirectory(stats: fs.Stats): boolean {
 
 /** On Windows the access list of the user's temporary folder does the protecting. */
 export function isPrivateDir(folder: string): boolean {
-  try {
-    const stats = fs.lstatSync(folder)
-    return isOwnDirectory(stats) && (!process.getuid || (stats.mode & 0o077) === 0)
-  } catch {
-    return false
-  }
-}
-
-export function createPrivateDir(base: string, prefix: string): string {
-  fs.mkdirSync(base, { recursive: true })
-  return fs.mkdtempSync(path.join(base, prefix))
+  const stats = fs.lstatSync(folder, { throwIfNoEntry: false })
+  return stats !== undefined && isOwnDirectory(stats) && (!process.getuid || (stats.mode & 0o077) === 0)
 }
 
 /** What programs put beside a file while they have it open. */
@@ -54,8 +45,6 @@ export async function writeFileInFreshDir(
 /** Moves what other programs have saved in such a directory, or over its file. Returns how much that was. */
 export function moveSavedFiles(folder: string, target: string): number {
   const written = Number.parseInt(path.basename(folder), 10) * 1000
-  // Of an earlier version.
-  if (Number.isNaN(written)) return 0
   const saved = entriesOf(folder)
     .filter(({ name }) => !WORKING_FILE.test(name))
     .map(({ name }) => path.join(folder, name))

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { AttachmentExport, BulkSaveResult, FileId, SaveMode, SaveResult } from './channels.ts'
@@ -44,18 +45,11 @@ async function saveSeveral(ids: FileId[], mode: SaveMode): Promise<BulkSaveResul
   if (!Array.isArray(ids) || ids.length === 0 || !ids.every(isFileId)) return REFUSED
   const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
-  const { savedCount, savedNames, failedIds, missingIds } = await saveAttachmentsToPathBulk(
-    ids,
-    destination.dir,
-  )
-  if (savedCount === 0) return { status: 'error', missingIds }
-  return {
-    ...destination,
-    savedCount,
-    ...(savedCount === 1 && { savedName: savedNames[0] }),
-    failedIds,
-    missingIds,
-  }
+  const { savedPaths, ...unsaved } = await saveAttachmentsToPathBulk(ids, destination.dir)
+  const [file, other] = savedPaths.values()
+  if (!file) return { status: 'error', missingIds: unsaved.missingIds }
+  const savedName = other ? undefined : basename(file)
+  return { ...destination, savedCount: savedPaths.size, ...(savedName && { savedName }), ...unsaved }
 }
 
 function isRowId(value: unknown): value is number {

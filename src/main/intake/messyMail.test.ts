@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { after, test } from 'node:test'
-import { cachedOrDerivedBuffer } from '#main/attachments/reading/TnefChildContent.ts'
+import { attachmentReadRow } from '#main/attachments/reading/readRows.ts'
+import { cachedOrDerivedFile } from '#main/attachments/reading/TnefChildContent.ts'
 import { handleExpandTnefMail } from '#main/attachments/rows/expandStoredMail.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, TOO_LARGE_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -250,5 +251,5 @@ test('a stored winmail.dat is unpacked on request, and a lost file is taken out 
   )
   const { id, cached_path } = await until(() => readFiles.all(pid).find(file => file.cached_path))
   rmSync(cached_path!)
-  assert.equal(String(await cachedOrDerivedBuffer(id)), 'the file')
+  assert.equal(String((await cachedOrDerivedFile(attachmentReadRow(id)!))?.buf), 'the file')
 })

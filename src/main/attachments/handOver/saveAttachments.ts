@@ -42,9 +42,7 @@ const CIDS_MARKER = `
 const STILL_CLOSED = `SELECT 1 FROM mails WHERE pid = ? AND crypto_content_status <> 'done'`
 
 interface BulkSaveOutcome {
-  savedCount: number
   /** As written, in the order of writing. */
-  savedNames: string[]
   savedPaths: Map<FileId, string>
   /** Attachments that exist but were not saved. */
   failedIds: FileId[]
@@ -143,8 +141,6 @@ export async function saveAttachmentsToPathBulk(
   if (missingIds.length > 0)
     console.warn('saveAttachmentsToPathBulk: attachments no longer exist', missingIds)
   return {
-    savedCount: savedPaths.size,
-    savedNames: [...savedPaths.values()].map(file => path.basename(file)),
     savedPaths,
     failedIds: unsaved.filter(id => !missingIds.includes(id)),
     missingIds,
@@ -184,10 +180,11 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
     getAppTempDir(isEncrypted ? 'forward-sealed' : 'forward'),
     `${rows[0]!.mail_pid}_${Date.now()}`,
   )
-  const { savedPaths, savedCount: saved } = await saveAttachmentsToPathBulk(
+  const { savedPaths } = await saveAttachmentsToPathBulk(
     rows.map(row => row.id),
     dir,
   )
+  const saved = savedPaths.size
   if (saved === 0) {
     removeDirIfEmpty(dir)
     return { status: 'failed', files: [], expected, saved }

@@ -15,19 +15,12 @@ import {
 } from '#main/mime/raw/RawMimeWalk.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { app } from '#platform/app.ts'
-import { getCachedBuffer, getCachedCharset } from '../stores/AttachmentCache.ts'
+import { type FileContent, readCachedFile } from '../stores/AttachmentCache.ts'
 import { isInsideDir } from '../stores/storeFiles.ts'
 import { deriveTnefChildren, tnefChildIndex } from './TnefChildContent.ts'
 
 // A mail of Local Folders has no server. Its attachment rows still name the parts that a sync once saw, but the bytes
 // come from its stored message.
-
-type LocalContent =
-  /** The caller goes on with its own sources. */
-  | { kind: 'not-local' }
-  /** Final: no server may be asked. */
-  | { kind: 'unavailable' }
-  | { kind: 'bytes'; buf: Buffer; origin: 'raw' | 'legacy' | 'cache'; charset: string | null }
 
 interface AttachmentRow {
   mail_pid: number
@@ -63,27 +56,25 @@ export function isLocalAttachment(id: number): boolean {
   return localAttachmentRow(id) !== undefined
 }
 
-/** Only bytes from the stored message are cut to `maxBytes`. */
+/**
+ * Undefined for a file of another mail, null for one that cannot be had, as no server has it either. Only bytes from the
+ * stored message are cut to `maxBytes`.
+ */
 export async function readLocalAttachment(
   id: number,
-  { maxBytes }: { maxBytes?: number } = {},
-): Promise<LocalContent> {
+  maxBytes: number,
+): Promise<FileContent | null | undefined> {
   const row = localAttachmentRow(id)
-  if (!row) return { kind: 'not-local' }
+  if (!row) return undefined
   // A file inside the mail's encryption, which the decryption serves.
-  if (row.part_id?.startsWith('ENC:')) return { kind: 'unavailable' }
+  if (row.part_id?.startsWith('ENC:')) return null
 
   const part = await guarded(`[LocalMailContent] attachment ${id}: stored message not readable:`, () =>
     readPart(row, maxBytes),
   )
-  if (part)
-    return { kind: 'bytes', buf: part.buf.subarray(0, maxBytes), origin: 'raw', charset: part.charset }
+  if (part) return { ...part, buf: part.buf.subarray(0, maxBytes) }
   const imported = await readLegacyFile(row.filepath)
-  if (imported) return { kind: 'bytes', buf: imported, origin: 'legacy', charset: null }
-  const cached = await getCachedBuffer(id)
-  return cached
-    ? { kind: 'bytes', buf: cached, origin: 'cache', charset: getCachedCharset(id) }
-    : { kind: 'unavailable' }
+  return imported ? { buf: imported, charset: null } : readCachedFile(id)
 }
 
 /** The files of a mail are asked for one after the other, and each would read the whole message again. */
@@ -101,10 +92,7 @@ function messageIn(file: string, pid: number): Promise<Buffer | null> {
   return held.message
 }
 
-async function readPart(
-  row: AttachmentRow,
-  maxBytes?: number,
-): Promise<{ buf: Buffer; charset: string | null } | null> {
+async function readPart(row: AttachmentRow, maxBytes: number): Promise<FileContent | null> {
   const file = rawSourceForPid(row.mail_pid)?.file
   const message = file && (await messageIn(file, row.mail_pid))
   if (!message) return null
@@ -139,8 +127,8 @@ export async function readLocalCalendarText(
   if (!db.prepare(`SELECT 1 FROM ${LOCAL_MAIL} WHERE m.pid = ?`).get(pid)) return undefined
   const read = async () => {
     const id = db.prepare<[number], number>(CALENDAR_ATTACHMENT).pluck().get(pid)
-    const attachment = id === undefined ? undefined : await readLocalAttachment(id, { maxBytes })
-    if (attachment?.kind === 'bytes') return attachment
+    const attachment = id === undefined ? undefined : await readLocalAttachment(id, maxBytes)
+    if (attachment) return attachment
     const message = await readRawForPid(pid)
     const partId = message && firstLeafOfType(readMimeParts(message), 'text/calendar')
     return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null

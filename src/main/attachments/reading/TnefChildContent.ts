@@ -6,7 +6,7 @@ import { loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import { cacheAttachment, getCachedBuffer } from '../stores/AttachmentCache.ts'
+import { cacheFile, type FileContent, readCachedFile } from '../stores/AttachmentCache.ts'
 
 // A file out of a winmail.dat has no part of its own on the server, so the attachment cache holds its only copy.
 // When that is lost, the file is taken out of the server's message again.
@@ -24,14 +24,14 @@ interface ChildRow {
   size: number | null
 }
 
-const CHILD_COLUMNS = 'SELECT id, mail_pid, part_id, filename, size FROM attachments'
-
 /** By mail, so that readers of its files share one fetch. The result is by attachment id. */
-const inFlight = new Map<number, Promise<Map<number, Buffer> | null>>()
+const inFlight = new Map<number, Promise<Map<number, FileContent> | null>>()
 
 /** The first step of every reader of a server attachment. Never throws. */
-export async function cachedOrDerivedBuffer(attachmentId: number): Promise<Buffer | null> {
-  return (await getCachedBuffer(attachmentId)) ?? rederiveTnefChild(attachmentId)
+export async function cachedOrDerivedFile(
+  row: Pick<ChildRow, 'id' | 'mail_pid' | 'part_id'>,
+): Promise<FileContent | null> {
+  return (await readCachedFile(row.id)) ?? (isTNEFChildPartId(row.part_id) ? rederiveTnefChild(row) : null)
 }
 
 /** The file's place in the list that `deriveTnefChildren` returns; null for any other part id. */
@@ -49,13 +49,7 @@ export async function deriveTnefChildren(source: Uint8Array): Promise<DerivedFil
     .map(({ filename, content }) => ({ filename: filename || 'attachment', content: content ?? null }))
 }
 
-async function rederiveTnefChild(attachmentId: number): Promise<Buffer | null> {
-  const row = guarded(
-    `[TNEF] attachment ${attachmentId}: row not read`,
-    () => db.prepare(`${CHILD_COLUMNS} WHERE id = ?`).get(attachmentId) as ChildRow | undefined,
-  )
-  if (!row || tnefChildIndex(row.part_id) === null) return null
-  const pid = row.mail_pid
+async function rederiveTnefChild({ id, mail_pid: pid }: { id: number; mail_pid: number }) {
   if (!inFlight.has(pid)) {
     const files = guarded(
       `[TNEF] mail ${pid}: taking the files out again failed`,
@@ -67,11 +61,11 @@ async function rederiveTnefChild(attachmentId: number): Promise<Buffer | null> {
       files.finally(() => inFlight.delete(pid)),
     )
   }
-  return (await inFlight.get(pid))?.get(attachmentId) ?? null
+  return (await inFlight.get(pid))?.get(id) ?? null
 }
 
 /** Caches every file of the mail that matches its row. */
-async function rederiveMail(pid: number): Promise<Map<number, Buffer> | null> {
+async function rederiveMail(pid: number): Promise<Map<number, FileContent> | null> {
   const mail = loadStoredMailRow(pid)
   if (!mail?.uid || !mail.mailbox_path || !mail.mail_account_id) return null
   if (mail.account_type === 'local' || !networkMonitor.isOnline) return null
@@ -82,18 +76,17 @@ async function rederiveMail(pid: number): Promise<Map<number, Buffer> | null> {
   }
 
   const derived = await deriveTnefChildren(fetched.source)
-  const files = new Map<number, Buffer>()
-  for (const row of db.prepare(`${CHILD_COLUMNS} WHERE mail_pid = ?`).all(pid) as ChildRow[]) {
+  const files = new Map<number, FileContent>()
+  const rows = 'SELECT id, mail_pid, part_id, filename, size FROM attachments WHERE mail_pid = ?'
+  for (const row of db.prepare(rows).all(pid) as ChildRow[]) {
     const { filename, content } = derived[tnefChildIndex(row.part_id) ?? -1] ?? {}
     if (!content) continue
     if (filename !== (row.filename || 'attachment') || (row.size && row.size !== content.length)) {
       console.warn(`[TNEF] attachment ${row.id}: the file taken out does not match its row, not used`)
       continue
     }
-    files.set(row.id, content)
-    await guarded(`[TNEF] attachment ${row.id}: could not be cached again`, async () =>
-      cacheAttachment(row.id, content),
-    )
+    files.set(row.id, { buf: content, charset: null })
+    await cacheFile(row.id, content, null)
   }
   console.info(`[TNEF] mail ${pid}: ${files.size} file(s) taken out of the server copy again`)
   return files

@@ -11,14 +11,14 @@ import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import type { FileId } from '../channels.ts'
-import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
+import { cacheFile } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart, type PartDownload } from './AttachmentPartDownload.ts'
 import { partOfLocalMail, readLocalAttachment } from './LocalMailContent.ts'
 import { movedMeanwhile } from './movedMeanwhile.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
-import { cachedOrDerivedBuffer } from './TnefChildContent.ts'
+import { cachedOrDerivedFile } from './TnefChildContent.ts'
 import { beginTransfer, type Transfer, transferOf } from './transfers.ts'
 
 // Every reader of an attachment comes here: the places on this machine are asked first, the server last.
@@ -159,14 +159,11 @@ async function readStoredAttachmentBytes(
   if (draftFile) return found('draft', draftFile)
 
   // That reader cuts at its limit, so one more byte tells a file that is too large from one that just fits.
-  const local = await readLocalAttachment(row.id, Number.isFinite(maxBytes) ? { maxBytes: maxBytes + 1 } : {})
-  if (local.kind === 'bytes') return found('local', local.buf, local.charset)
-  if (local.kind !== 'not-local') return unavailable
+  const local = await readLocalAttachment(row.id, maxBytes + 1)
+  if (local !== undefined) return local ? found('local', local.buf, local.charset) : unavailable
 
-  const cached = await guarded(`cache read failed for attachment ${row.id}:`, async () =>
-    cachedOrDerivedBuffer(row.id),
-  )
-  if (cached) return found('cache', cached, getCachedCharset(row.id))
+  const cached = await cachedOrDerivedFile(row)
+  if (cached) return found('cache', cached.buf, cached.charset)
   const unfiled = row.uid > 0 ? null : await readUnfiledCopy(row.mail_pid)
   const part = unfiled && (await partOfLocalMail(unfiled, row))
   if (part) return found('local', part.buf, part.charset)
@@ -205,7 +202,7 @@ export async function downloadAttachmentFromServer(
     console.warn(`${caller}: ${problem}`, { attachmentId: row.id, uid, partId })
     return { kind: 'unavailable', row }
   }
-  await cacheDownload(row.id, part.buf, part.charset)
+  await cacheFile(row.id, part.buf, part.charset)
   // The one file of a single-part mail is stored without a number, and is recognised by that when it is met again.
   if (!row.part_id && structure.childNodes?.length) {
     const note = db.prepare('UPDATE attachments SET part_id = @partId WHERE id = @id AND part_id IS NULL')

@@ -6,10 +6,11 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import { getAppTempDir } from '../AppTempDir.ts'
 import type { AttachmentText } from '../channels.ts'
 import { applyQuarantineFlag } from '../FileQuarantine.ts'
 import { openWithSystem } from '../handOver/openAttachment.ts'
-import { writeSealedPreviewText } from '../PreviewFiles.ts'
+import { writeFileInFreshDir } from '../PrivateTempDir.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
 import { calendarParts } from '../rows/rowDecision.ts'
 import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
@@ -106,7 +107,7 @@ export async function openIcsText(text: unknown, title: unknown, mailPid?: unkno
     typeof title === 'string' ? title.slice(0, MAX_TITLE_CHARS) : '',
     'calendar-invite',
   )
-  const file = await writeSealedPreviewText(`${name}.ics`, whole)
+  const file = await writeFileInFreshDir(getAppTempDir('previews-sealed'), `${name}.ics`, whole)
   await applyQuarantineFlag(file)
   await openWithSystem(file)
   return file

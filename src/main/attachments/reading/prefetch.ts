@@ -1,6 +1,6 @@
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
-import { cacheAttachment, hasCachedCopy } from '../stores/AttachmentCache.ts'
+import { cacheFile, hasCachedCopy } from '../stores/AttachmentCache.ts'
 import { readDraftLocalFile, readEach } from './attachmentBytes.ts'
 import { isLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRows } from './readRows.ts'
@@ -31,7 +31,7 @@ export async function prefetchAttachmentsToCache(ids: readonly number[]): Promis
   const onServer: AttachmentReadRow[] = []
   for (const row of rows) {
     const own = await readDraftLocalFile(row)
-    if (own) cacheAttachment(row.id, own)
+    if (own) await cacheFile(row.id, own, null)
     else onServer.push(row)
   }
   await readEach(

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RawSourceResult } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
-import { cacheDownload, hasCachedCopy } from '../stores/AttachmentCache.ts'
+import { cacheFile, hasCachedCopy } from '../stores/AttachmentCache.ts'
 import { downloadMessage } from './AttachmentPartDownload.ts'
 import { partOfLocalMail } from './LocalMailContent.ts'
 import { PREFETCH_MAX_FILE_BYTES } from './prefetch.ts'
@@ -46,7 +46,6 @@ export async function fetchWithFiles(pid: number): Promise<RawSourceResult | und
 async function keepFiles(message: Buffer, rows: readonly AttachmentReadRow[]): Promise<void> {
   for (const row of rows.filter(({ id }) => !hasCachedCopy(id))) {
     const part = await partOfLocalMail(message, row)
-    if (part && part.buf.length <= PREFETCH_MAX_FILE_BYTES)
-      await cacheDownload(row.id, part.buf, part.charset)
+    if (part && part.buf.length <= PREFETCH_MAX_FILE_BYTES) await cacheFile(row.id, part.buf, part.charset)
   }
 }

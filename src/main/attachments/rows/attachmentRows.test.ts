@@ -8,7 +8,7 @@ import { openTestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
 import { until } from '#test/syncedAccount.ts'
 import type { AttachmentPageRequest } from '../channels.ts'
-import { getCachedBuffer, hasCachedCopy } from '../stores/AttachmentCache.ts'
+import { hasCachedCopy, readCachedFile } from '../stores/AttachmentCache.ts'
 import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './attachmentLists.ts'
 import { newMailAttachmentStatements, saveAttachments } from './attachmentRows.ts'
 import { mergeServerRowsIntoDraftLocalRows } from './DraftAttachmentsDAO.ts'
@@ -138,7 +138,10 @@ test('the files of a winmail.dat replace it and are cached; one that gave none s
   assert.deepEqual(rowsOf(), ['TNEF:2:0 a', 'TNEF:2:1 b'])
   const ids = getAttachmentsForMailPid(1).map(({ id }) => id)
   await until(() => ids.every(hasCachedCopy))
-  assert.deepEqual((await Promise.all(ids.map(getCachedBuffer))).map(String), ['a', 'b'])
+  assert.deepEqual(
+    (await Promise.all(ids.map(readCachedFile))).map(file => String(file?.buf)),
+    ['a', 'b'],
+  )
 })
 
 test('the own rows of a draft take the uploaded parts, also when server rows came first', () => {

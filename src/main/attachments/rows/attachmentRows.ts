@@ -20,7 +20,7 @@ import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts
 import { isDoubtfulName, lacksName, UNREAD } from '#main/mime/parts/rawNames.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import { cacheDownload } from '../stores/AttachmentCache.ts'
+import { cacheFile } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
 import { mimeTypeOnly } from './partClassification.ts'
 import { type DecidedRow, decideAttachmentRows, type NewAttachmentRow } from './rowDecision.ts'
@@ -182,7 +182,7 @@ async function cacheEach(
   for (const { id, content } of files) {
     if (!content) continue
     await nextTurn()
-    await cacheDownload(id, content, null)
+    await cacheFile(id, content, null)
   }
 }
 

@@ -15,7 +15,6 @@ import {
   ONLY_COPY_SQL,
   readCacheFileInThread,
   removeCacheFile,
-  writeCacheFile,
   writeCacheFileInThread,
 } from './AttachmentCacheFiles.ts'
 import { entriesOf, removeUnnamed } from './storeFiles.ts'
@@ -34,6 +33,7 @@ interface CachedCopy {
   id: number
   file: string
   size: number | null
+  charset: string | null
   isOnlyCopy: number
 }
 
@@ -45,7 +45,8 @@ export function cacheDir(): string {
 
 /** `clauses` go on from a condition over the row `a`. */
 export function cachedCopies(clauses = '', params = {}): CachedCopy[] {
-  const sql = `SELECT a.id, a.cached_path AS file, a.cache_size AS size, ${ONLY_COPY_SQL} AS isOnlyCopy
+  const sql = `SELECT a.id, a.cached_path AS file, a.cache_size AS size, a.charset,
+      ${ONLY_COPY_SQL} AS isOnlyCopy
     FROM attachments a WHERE a.cached_path IS NOT NULL ${clauses}`
   return prepared<CachedCopy>(db, sql).all(params)
 }
@@ -59,21 +60,11 @@ export function dropCopy({ id, file }: CachedCopy): void {
   prepared(db, FORGET_COPY_SQL).run({ id })
 }
 
-/** Takes complete files only, and records their exact size. Files from inside an encryption never reach the disk. */
-export function cacheAttachment(id: number, bytes: Uint8Array): boolean {
-  return guarded(
-    `[AttachmentCache] Failed to cache attachment ${id}:`,
-    () => {
-      if (!mayCache(id)) return false
-      noteCopy(id, bytes, writeCacheFile(cacheDir(), storeWriteKey(), id, bytes))
-      return true
-    },
-    false,
-  )
-}
-
-/** The same for a download, which may be long and is sealed and written in a thread then. */
-export function cacheDownload(id: number, bytes: Uint8Array, charset: string | null): Promise<void> {
+/**
+ * Takes complete files only, and records their exact size. Files from inside an encryption never reach the disk. A long one is
+ * sealed and written in a thread.
+ */
+export function cacheFile(id: number, bytes: Uint8Array, charset: string | null): Promise<void> {
   return guarded(`[AttachmentCache] Failed to cache attachment ${id}:`, async () => {
     if (!mayCache(id)) return
     const copy = await writeCacheFileInThread(bytes, cacheDir(), storeWriteKey(), id)
@@ -100,7 +91,7 @@ export function cacheEncryptedMail(mailPid: number, message: Uint8Array): Promis
 
 export async function getCachedEncryptedMail(mailPid: number): Promise<Buffer | null> {
   const id = fileInside(mailPid)
-  return id === undefined ? null : getCachedBuffer(id)
+  return id === undefined ? null : ((await readCachedFile(id))?.buf ?? null)
 }
 
 function mayCache(id: number): boolean {
@@ -134,31 +125,30 @@ function scheduleEviction(): void {
 }
 
 export function hasCachedCopy(id: number): boolean {
-  return guarded(
-    `[AttachmentCache] hasCachedCopy failed for ${id}:`,
-    () => {
-      const copy = copyOf(id)
-      if (!copy) return false
-      if (cacheFileExists(cacheDir(), copy.file)) return true
-      dropCopy(copy)
-      return false
-    },
-    false,
-  )
+  const copy = copyOf(id)
+  const isThere = copy !== undefined && cacheFileExists(cacheDir(), copy.file)
+  if (copy && !isThere) dropCopy(copy)
+  return isThere
 }
 
-export function getCachedBuffer(id: number): Promise<Buffer | null> {
+/** As it was sent, or in the charset that it was told to have. */
+export interface FileContent {
+  buf: Buffer
+  charset: string | null
+}
+
+export function readCachedFile(id: number): Promise<FileContent | null> {
   return guarded(`[AttachmentCache] Failed to read cached file for ${id}:`, () => readCopy(id), null)
 }
 
-async function readCopy(id: number): Promise<Buffer | null> {
+async function readCopy(id: number): Promise<FileContent | null> {
   const copy = copyOf(id)
   if (!copy) return null
   const read = await readCacheFileInThread(copy.file, cacheDir(), storeReadKey())
   if (read.kind === 'bytes') {
     const touch = prepared(db, 'UPDATE attachments SET cached_at = @now WHERE id = @id')
     guarded(`[AttachmentCache] could not note the read of ${id}:`, () => touch.run({ id, now: Date.now() }))
-    return read.buf
+    return { buf: read.buf, charset: copy.charset }
   }
   // Another may have taken its place meanwhile.
   if (copyOf(id)?.file !== copy.file) return null
@@ -175,14 +165,6 @@ async function readCopy(id: number): Promise<Buffer | null> {
   return null
 }
 
-export function getCachedCharset(id: number): string | null {
-  const read = () =>
-    db.prepare('SELECT charset FROM attachments WHERE id = @id').get({ id }) as
-      | { charset: string | null }
-      | undefined
-  return guarded(`[AttachmentCache] getCachedCharset failed for ${id}:`, read)?.charset || null
-}
-
 export function getCacheStats(): CacheStats {
   const sql = `SELECT ifnull(sum(cache_size), 0) AS totalSize, count(*) AS itemCount
     FROM attachments WHERE cached_path IS NOT NULL`
@@ -191,31 +173,24 @@ export function getCacheStats(): CacheStats {
 
 /**
  * Above the limit the least recently read copies go, but never an only copy. Those do not count: the files of a closed account
- * alone may be more, and no other one would ever stay. Returns how many went.
- */
-export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): Promise<number> {
-  return guarded(
-    '[AttachmentCache] evictIfNeeded failed:',
-    async () => {
-      if (getCacheStats().totalSize <= limit) return 0
-      const oldest = cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)
-      const totalSize = oldest.reduce((sum, { size }) => sum + (size ?? 0), 0)
-      if (totalSize <= limit) return 0
-      let left = totalSize
-      const end = oldest.findIndex(({ size }) => {
-        if (left <= limit * EVICTION_TARGET) return true
-        left -= size ?? 0
-        return false
-      })
-      const evicted = await dropCopies(end < 0 ? oldest : oldest.slice(0, end))
-      if (evicted > 0)
-        console.log(
-          `[AttachmentCache] Evicted ${evicted} items, freed ${((totalSize - left) / 2 ** 20).toFixed(1)} MB`,
-        )
-      return evicted
-    },
-    0,
-  )
+ * alone may be more, and no other one would ever stay. */
+export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): Promise<void> {
+  return guarded('[AttachmentCache] evictIfNeeded failed:', async () => {
+    if (getCacheStats().totalSize <= limit) return
+    const oldest = cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)
+    const totalSize = oldest.reduce((sum, { size }) => sum + (size ?? 0), 0)
+    if (totalSize <= limit) return
+    let left = totalSize
+    const end = oldest.findIndex(({ size }) => {
+      if (left <= limit * EVICTION_TARGET) return true
+      left -= size ?? 0
+      return false
+    })
+    const evicted = await dropCopies(end < 0 ? oldest : oldest.slice(0, end))
+    console.log(
+      `[AttachmentCache] Evicted ${evicted} items, freed ${((totalSize - left) / 2 ** 20).toFixed(1)} MB`,
+    )
+  })
 }
 
 /** There may be thousands, and the windows get their turn in between. Meanwhile, one may have become an only copy. */
@@ -232,27 +207,21 @@ async function dropCopies(copies: readonly CachedCopy[]): Promise<number> {
 }
 
 /** Drops every copy that a server can give again. */
-export async function clearCache(): Promise<number> {
+export async function clearCache(): Promise<void> {
   const cleared = await dropCopies(cachedCopies(`AND NOT ${ONLY_COPY_SQL}`))
   await cleanupOrphanedCacheDirectories()
   console.log(`[AttachmentCache] Cleared ${cleared} cached items`)
-  return cleared
 }
 
 /** Removes from the attachments' folders what no row names: copies of deleted mails, interrupted writes. */
-export function cleanupOrphanedCacheDirectories(): Promise<number> {
-  return guarded(
-    '[AttachmentCache] Orphan cleanup failed:',
-    async () => {
-      const ids = entriesOf(cacheDir())
-        .filter(entry => entry.isDirectory() && /^\d+$/.test(entry.name))
-        .map(({ name }) => Number(name))
-      const removed = (await inPortions(ids, removeOrphans)).reduce((sum, count) => sum + count, 0)
-      if (removed > 0) console.log(`[AttachmentCache] Cleaned up ${removed} orphaned cache entries`)
-      return removed
-    },
-    0,
-  )
+export function cleanupOrphanedCacheDirectories(): Promise<void> {
+  return guarded('[AttachmentCache] Orphan cleanup failed:', async () => {
+    const ids = entriesOf(cacheDir())
+      .filter(entry => entry.isDirectory() && /^\d+$/.test(entry.name))
+      .map(({ name }) => Number(name))
+    const removed = (await inPortions(ids, removeOrphans)).reduce((sum, count) => sum + count, 0)
+    if (removed > 0) console.log(`[AttachmentCache] Cleaned up ${removed} orphaned cache entries`)
+  })
 }
 
 /** Asks for the rows anew: there may have been a download since the portion before. */

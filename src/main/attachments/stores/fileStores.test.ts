@@ -23,15 +23,13 @@ import {
   writePreviewFile,
 } from '../PreviewFiles.ts'
 import {
-  cacheAttachment,
   cacheDir,
-  cacheDownload,
+  cacheFile,
   clearCache,
   evictIfNeeded,
-  getCachedBuffer,
-  getCachedCharset,
   getCacheStats,
   hasCachedCopy,
+  readCachedFile,
 } from './AttachmentCache.ts'
 import { rewriteCacheEntries } from './AttachmentCacheFiles.ts'
 import { missingAttachmentName } from './missingAttachment.ts'
@@ -96,44 +94,46 @@ function plainFile(...segments: string[]): string {
 
 test('the cache keeps one sealed copy of a file, and none of a decrypted one', async () => {
   const id = addAttachment()
-  await cacheDownload(id, Buffer.alloc(100_000), 'koi8-r')
-  cacheAttachment(id, SECRET)
-  assert.equal(cacheAttachment(addAttachment({ part_id: 'ENC:2' }), SECRET), false)
+  await cacheFile(id, Buffer.alloc(100_000), 'koi8-r')
+  await cacheFile(id, SECRET, null)
+  await cacheFile(addAttachment({ part_id: 'ENC:2' }), SECRET, null)
   assert.deepEqual(
-    [await getCachedBuffer(id), getCachedCharset(id), valueIn('attachments', 'size', id)],
-    [SECRET, 'koi8-r', SECRET.length],
+    [await readCachedFile(id), valueIn('attachments', 'size', id)],
+    [{ buf: SECRET, charset: 'koi8-r' }, SECRET.length],
   )
   assert.equal(storedFiles().length, 1)
   assert.deepEqual(readableFiles(), [])
 })
 
 test('the least recently read copies are evicted, and an only copy survives everything', async () => {
-  const [only, old, recent] = ['TNEF:2:0', '2', '3'].map((part_id, age) => {
-    const id = addAttachment({ part_id })
-    cacheAttachment(id, SECRET)
+  const ids = ['TNEF:2:0', '2', '3'].map(part_id => addAttachment({ part_id }))
+  const [only, old, recent] = ids as [number, number, number]
+  for (const [age, id] of ids.entries()) {
+    await cacheFile(id, SECRET, null)
     db.prepare('UPDATE attachments SET cached_at = ? WHERE id = ?').run(age, id)
-    return id
-  }) as [number, number, number]
+  }
   const ofTwo = (getCacheStats().totalSize * 2) / 3
-  assert.equal(await evictIfNeeded(ofTwo), 0)
-  assert.equal(await evictIfNeeded(ofTwo - 1), 1)
+  await evictIfNeeded(ofTwo)
+  assert.equal(getCacheStats().itemCount, 3)
+  await evictIfNeeded(ofTwo - 1)
   assert.deepEqual([only, old, recent].map(hasCachedCopy), [true, false, true])
 
   for (const file of storedFiles()) fs.appendFileSync(file, 'damage')
-  assert.deepEqual(await Promise.all([only, recent].map(getCachedBuffer)), [null, null])
+  assert.deepEqual(await Promise.all([only, recent].map(readCachedFile)), [null, null])
   await clearCache()
   assert.deepEqual([only, recent].map(hasCachedCopy), [true, false])
 })
 
 test('the copies of an account that no longer syncs are kept, since its server may be gone', async () => {
   const id = addAttachment({ part_id: '2' })
-  cacheAttachment(id, SECRET)
+  await cacheFile(id, SECRET, null)
   db.exec('UPDATE mail_accounts SET synced_at = unixepoch() - 3 * 24 * 3600')
-  assert.equal(await evictIfNeeded(0), 0)
+  await evictIfNeeded(0)
   await clearCache()
   assert.equal(hasCachedCopy(id), true)
   noteAccountSynced(1)
-  assert.equal(await evictIfNeeded(0), 1)
+  await evictIfNeeded(0)
+  assert.equal(hasCachedCopy(id), false)
 })
 
 test('a row cannot make the cache read or remove a file elsewhere', async () => {
@@ -141,7 +141,7 @@ test('a row cannot make the cache read or remove a file elsewhere', async () => 
   const [read] = [1, 2].map(() =>
     addAttachment({ cached_path: inProfile('attachment_cache', '..', 'elsewhere', 'file') }),
   )
-  assert.equal(await getCachedBuffer(read!), null)
+  assert.equal(await readCachedFile(read!), null)
   await clearCache()
   assert.deepEqual(storedFiles(), [outside])
 })
@@ -227,7 +227,7 @@ describe('plain files beside an encrypted database', () => {
     const drafts = [ids.draft, ids.takenBack].map(id => valueIn('attachments', 'filepath', id))
     const sent = inProfile('sent_pending', valueIn('pending_sent_copies', 'raw_file', ids.sent))
     return [
-      await getCachedBuffer(ids.only),
+      (await readCachedFile(ids.only))?.buf,
       ...(await Promise.all([...drafts, ...queued, sent].map(readStoredFile))),
     ]
   }

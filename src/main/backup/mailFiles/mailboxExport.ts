@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { applyQuarantineFlag, createQuarantineBatch } from '#main/attachments/FileQuarantine.ts'
+import { applyQuarantineFlag, applyQuarantineFlags } from '#main/attachments/FileQuarantine.ts'
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
@@ -174,17 +174,17 @@ async function exportMailboxAsEmlFiles(
   directory: string,
   onProgress: OnProgress,
 ): Promise<FolderResult> {
-  const marks = createQuarantineBatch()
+  const written: string[] = []
   const write = (mail: ExportedMail) =>
     guarded(
       'Error exporting a mail as EML:',
       async () => {
-        await marks.add(await writeFileWithoutOverwriting(directory, emlFileName(mail), mail.source))
+        written.push(await writeFileWithoutOverwriting(directory, emlFileName(mail), mail.source))
         return true
       },
       false,
     )
-  return writeEach(folder, 'DESC', write, onProgress).finally(marks.flush)
+  return writeEach(folder, 'DESC', write, onProgress).finally(() => applyQuarantineFlags(written))
 }
 
 function emlFileName({ date, subject, uid }: ExportedMail): string {
