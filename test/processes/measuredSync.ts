@@ -6,7 +6,7 @@ import { cleanupAllImapConnections, createDedicatedClientResult } from '#main/co
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { killBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { integrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { median } from '../bench.ts'
 import { openTestDatabase } from '../database.ts'
@@ -37,7 +37,7 @@ world.database.settings.set('appSettings.logging.enableDebugLogs', false)
 const accountId = saveImapAccount({ port: Number(port), user, password: 'secret' })
 const sync = () => syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
 // The first-run set-up, which encrypts the database, calls off the check of the file.
-killBackgroundIntegrityCheck('first run')
+integrityCheck.kill('first run')
 // The app has its database workers running from its start.
 await initDBWorker()
 // Setting up the account has the IMAP library and the system's certificates loaded before.

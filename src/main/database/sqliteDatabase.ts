@@ -14,7 +14,7 @@ import { isLockTimingEnabled, noteMainLockWait } from './lockTiming.ts'
 import { shapeStatements } from './shapedStatements.ts'
 import { useImmediateTransactions } from './sqliteTransactions.ts'
 import { isStartupDbWindowOpen } from './startupWindow.ts'
-import { killBackgroundIntegrityCheck, scheduleBackgroundIntegrityCheck } from './upkeep/integrityCheck.ts'
+import { integrityCheck } from './upkeep/integrityCheck.ts'
 import { schedulePageCacheWarmup } from './upkeep/pageCacheWarmup.ts'
 import {
   checkpointBeforeClose,
@@ -66,7 +66,7 @@ export function initDB(): void {
     closeMainConnection()
     throw error
   }
-  scheduleBackgroundIntegrityCheck()
+  integrityCheck.schedule()
   schedulePageCacheWarmup()
   shapeStatements(db)
 }
@@ -126,7 +126,7 @@ export function closeDB(): void {
   if (!db) return
   try {
     // The killed process may hold the file for a moment longer.
-    if (killBackgroundIntegrityCheck('closeDB')) db.pragma('busy_timeout = 1000')
+    if (integrityCheck.kill('closeDB')) db.pragma('busy_timeout = 1000')
     const { checkpointed, busy, error } = checkpointBeforeClose(db)
     if (busy) {
       console.error(

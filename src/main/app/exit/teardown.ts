@@ -11,7 +11,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
-import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { integrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { openThreadWindows } from '#main/desktop/createThreadWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -87,7 +87,7 @@ async function stopBackgroundActivities(): Promise<void> {
   stopTrackedJobs()
   networkMonitor.stop()
   cancelWindowStateSave()
-  const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
+  const checkStopped = integrityCheck.stop('shutdown')
   const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
   giveUpUnsentRequests()
   await Promise.all([
@@ -106,7 +106,7 @@ async function stopBackgroundActivities(): Promise<void> {
     within(STOP_MS, 'nativeParserPool', shutdownPool()),
     within(STOP_MS, 'ThreadBuilder', shutdownThreadBuilder()),
     within(STOP_MS, 'PhishingWorker', shutdownPhishingWorker()),
-    integrityCheck,
+    checkStopped,
     scripts,
     migration,
   ])

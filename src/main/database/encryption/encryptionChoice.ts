@@ -7,7 +7,7 @@ import { recreateTables, releaseDatabase } from '../databaseUsers.ts'
 import { withLanesPaused } from '../dbWorkerPool.ts'
 import { closeDB, db, initDB } from '../sqliteDatabase.ts'
 import { wipeFileStores } from '../storeFolders.ts'
-import { stopBackgroundIntegrityCheck } from '../upkeep/integrityCheck.ts'
+import { integrityCheck } from '../upkeep/integrityCheck.ts'
 import { isSyncActive } from '../upkeep/walCheckpoints.ts'
 import {
   forgetSetupKey,
@@ -47,7 +47,7 @@ async function applyChoice(enabled: boolean): Promise<void> {
   const [target, current] = encrypt ? ['ENCRYPTED', 'PLAINTEXT'] : ['PLAINTEXT', 'ENCRYPTED']
   console.info(`[DB] Applying first-run encryption choice: ${target} (was ${current})`)
 
-  const checkStopped = stopBackgroundIntegrityCheck('encryption mode switch')
+  const checkStopped = integrityCheck.stop('encryption mode switch')
   await endOtherConnections('Could not shut down the phishing worker before mode switch:')
   await checkStopped
   await withLanesPaused(() => replaceFile(encrypt))

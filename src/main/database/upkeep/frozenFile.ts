@@ -5,7 +5,7 @@ import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { db, isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
-import { noteFailedIntegrityCheck, stopBackgroundIntegrityCheck } from './integrityCheck.ts'
+import { integrityCheck, noteFailedIntegrityCheck } from './integrityCheck.ts'
 import { copyInOtherProcess } from './readInOtherProcess.ts'
 import { isDatabaseFileSound } from './soundFile.ts'
 import { truncateWal } from './walCheckpoints.ts'
@@ -48,7 +48,7 @@ export async function withFrozenDatabaseFile<Result>(
   use: (file: FrozenFile) => Promise<Result>,
   { attempts = 5, delayMs = 250 } = {},
 ): Promise<Result> {
-  await stopBackgroundIntegrityCheck('full backup')
+  await integrityCheck.stop('full backup')
   const path = getDatabasePath()
   const key = keyOfDatabaseFile()
   if (isDatabaseOpenedEncrypted() && !key)

@@ -55,7 +55,7 @@ export class BackgroundIntegrityCheck {
     this.#arm(delayMs)
   }
 
-  /** Pushes a check that has not started yet further out. */
+  /** Pushes a check that has not started yet further out, for long work that cannot bear another reader of the file. */
   postpone(delayMs: number): void {
     if (this.#timer) this.#arm(delayMs)
   }
@@ -183,22 +183,4 @@ function logReport(report: IntegrityReport): void {
   else console.error('[DB] integrity_check failed:', report.rows)
 }
 
-const check = new BackgroundIntegrityCheck()
-
-export function scheduleBackgroundIntegrityCheck(): void {
-  check.schedule()
-}
-
-/** For long start-up work that cannot bear another reader of the file. */
-export function postponeBackgroundIntegrityCheck(delayMs: number): void {
-  check.postpone(delayMs)
-}
-
-/** For whatever needs the file to itself; no check starts in this process any more. */
-export function stopBackgroundIntegrityCheck(reason: string): Promise<void> {
-  return check.stop(reason)
-}
-
-export function killBackgroundIntegrityCheck(reason: string): boolean {
-  return check.kill(reason)
-}
+export const integrityCheck = new BackgroundIntegrityCheck()

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { temporaryCopyPath } from '../databaseFile.ts'
 import { db, exchangeDatabaseFile } from '../sqliteDatabase.ts'
 import { type FtsIndexStats, readFtsIndexStats } from './ftsIndexStats.ts'
-import { postponeBackgroundIntegrityCheck } from './integrityCheck.ts'
+import { integrityCheck } from './integrityCheck.ts'
 import type { PageStats } from './maintenanceDecisions.ts'
 import { truncateWal } from './walCheckpoints.ts'
 
@@ -69,7 +69,7 @@ function compactFile(): void {
 
 function maintain(name: string, measure: () => number, work: () => void): MaintenanceResult {
   if (!db) throw new Error(`[DB] ${name}: database not initialized`)
-  postponeBackgroundIntegrityCheck(POSTPONE_CHECK_MS)
+  integrityCheck.postpone(POSTPONE_CHECK_MS)
   const startedAt = performance.now()
   const beforeBytes = measure()
   work()

@@ -4,9 +4,9 @@ import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline as connect, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { codeOf } from '#main/foundation/failures.ts'
 import { flushFolder, moveFile } from '#main/foundation/moveFile.ts'
+import { bytesOfStream } from '#main/runtime/longBytes.ts'
 import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/security/LocalMailCrypto.ts'
 
 // The messages of Local Folders, one file each. The layout lives on in backups, and any mail program opens a plain file.
@@ -15,8 +15,6 @@ import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/
 export const RAW_REL_RE = /^[0-9a-f]{2}\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.(zvraw|eml)$/
 
 const TMP_SUFFIX = '.tmp'
-/** Copied in one go. */
-const BYTES_A_TURN = 512 * 1024
 
 /** Size and digest are those of the plain message. */
 export interface StoredMessage {
@@ -114,27 +112,10 @@ export async function readRawFile(
   rel: string,
   { expectedSize }: { expectedSize?: number } = {},
 ): Promise<Buffer> {
-  const message = await joinedInTurns(await openRawStream(dir, key, rel).toArray())
+  const message = await bytesOfStream(openRawStream(dir, key, rel))
   if (Number.isFinite(expectedSize) && message.length !== expectedSize)
     throw new Error('Local mail file has the wrong size')
   return message
-}
-
-/** One copy of the longest mails would hold every window. Threads read this memory without another one. */
-async function joinedInTurns(pieces: readonly Buffer[]): Promise<Buffer> {
-  const size = pieces.reduce((sum, { length }) => sum + length, 0)
-  if (size <= BYTES_A_TURN) return Buffer.concat(pieces)
-  const whole = Buffer.from(new SharedArrayBuffer(size))
-  let copied = 0
-  let pause = BYTES_A_TURN
-  for (const piece of pieces) {
-    whole.set(piece, copied)
-    copied += piece.length
-    if (copied <= pause) continue
-    pause = copied + BYTES_A_TURN
-    await nextTurn()
-  }
-  return whole
 }
 
 /** The files of a store lie in up to 256 folders. */

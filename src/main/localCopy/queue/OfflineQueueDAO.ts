@@ -47,7 +47,7 @@ export function enqueueAction(type: ActionType, accountId: number, given: object
   if (isOneOf(TAG_ACTION_TYPES, type)) {
     guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
       const opposite = type === 'add_tag' ? 'remove_tag' : 'add_tag'
-      const isWaiting = `+action_type = '${opposite}' AND +status = 'pending'`
+      const isWaiting = `action_type = '${opposite}' AND status = 'pending'`
       const waiting = readActionsFor(db, [idOf(payload.mail_pid)], isWaiting)
       withdrawUnstartedRows(waiting.filter(action => isSameTag(action.payload, payload)))
     })

@@ -126,7 +126,7 @@ export async function withdrawSupersededTagActions(
   const contraryTypes = TAG_ACTION_TYPES.filter(type =>
     intents.some(({ add }) => add !== (type === 'add_tag')),
   )
-  const isContrary = `+action_type IN (${sqlListOf(contraryTypes)})`
+  const isContrary = `action_type IN (${sqlListOf(contraryTypes)})`
   const withdraw = (pids: number[]) => {
     const contrary: QueuedAction[] = []
     for (const action of readActionsFor(db, pids, isContrary)) {

@@ -24,9 +24,12 @@ export function readAction(db: Connection, id: number): QueuedAction | undefined
 const NAMES_A_MAIL = `
   id IN (SELECT action_id FROM pending_action_mails WHERE mail_pid IN (SELECT value FROM json_each(@pids)))`
 
-/** Those that name one of the mails. Thousands of changes may wait, so the others are not looked at. */
+/**
+ * Those that name one of the mails. Thousands of changes may wait, so the others are not looked at: `IS TRUE` keeps
+ * the planner off the index that the condition would use.
+ */
 export function readActionsFor(db: Connection, pids: Iterable<number>, condition = 'TRUE'): QueuedAction[] {
-  return readActions(db, `${NAMES_A_MAIL} AND ${condition}`, { pids: JSON.stringify([...pids]) })
+  return readActions(db, `${NAMES_A_MAIL} AND (${condition}) IS TRUE`, { pids: JSON.stringify([...pids]) })
 }
 
 /** Those of them that stand behind the action. */

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { postponeBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { integrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
 import { migrationLog } from '#main/schema/migrationLog.ts'
 import { app } from '#platform/app.ts'
@@ -151,7 +151,7 @@ export function runMailBodyLayoutMove(db: Connection, freeDiskBytes: number): vo
     return
   }
   // A process that reads the file for long would hold up the checkpoints.
-  postponeBackgroundIntegrityCheck(POSTPONE_CHECK_MS)
+  integrityCheck.postpone(POSTPONE_CHECK_MS)
   truncateWal(db)
   try {
     moveMailBodyToEnd(db)
