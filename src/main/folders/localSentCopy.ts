@@ -50,7 +50,7 @@ async function save(mail: SentMail) {
   }
   const description = await descriptionOf({ html: mail.mail_body })
   const { row, longBody } = withoutLongBody(rowOf(mail, sent.id, description))
-  const pid = Number(addMailInDB(row).lastInsertRowid)
+  const pid = addMailInDB(row).pid
   if (!pid) throw new Error('failed to insert mail')
   if (!(await storeLongBody(pid, longBody))) void storeLater(pid, longBody)
   assignMailToThreadByInReplyTo(mail.mail_account_id, mail.message_id, pid)

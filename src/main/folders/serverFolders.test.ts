@@ -384,7 +384,7 @@ test('a mail that is taken out of a local folder while that is deleted stays', a
     addMailInDB({ message_id: `${number}@doomed`, mailbox_id: doomed, mail_account_id: made.accountId }),
   )
   const deletion = deleteLocalMailbox(doomed!, made.accountId, () =>
-    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(safe, added.at(-1)!.lastInsertRowid),
+    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(safe, added.at(-1)!.pid),
   )
   assert.deepEqual(await deletion, [doomed])
   assert.equal(db.prepare('SELECT count(*) FROM mails WHERE mailbox_id = ?').pluck().get(safe), 1)
@@ -396,8 +396,7 @@ test('a mail that comes into a folder below a local one that is being deleted st
   assert.ok(made.ok && ensureLocalMailboxPath(['Safe']).ok)
   const id = (path: string) => formatMailboxId(path, made.accountId)
   const add = (mailbox_id: string) =>
-    addMailInDB({ message_id: `late@${mailbox_id}`, mailbox_id, mail_account_id: made.accountId })
-      .lastInsertRowid
+    addMailInDB({ message_id: `late@${mailbox_id}`, mailbox_id, mail_account_id: made.accountId }).pid
   add(id('Doomed'))
   const late = add(id('Safe'))
   const comeIn = () =>

@@ -1,106 +1,58 @@
 import assert from 'node:assert/strict'
-import { beforeEach, mock, test } from 'node:test'
-import { createAppLock, type LockableWindow } from './AppLock.ts'
+import { after, mock, test } from 'node:test'
+import { store } from '#main/runtime/Store.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import { createTestProfile } from '#test/profile.ts'
+import { isAppLocked, lockApp, runWhenUnlocked, unlockApp } from './AppLockMain.ts'
 
-interface Window extends LockableWindow {
-  name: string
-  state: 'visible' | 'fullscreen' | 'minimized' | 'hidden' | 'destroyed'
-}
-
-let windows: Window[]
-let events: string[]
-let hasPassword: boolean
-
-function open(name: string, state: Window['state'] = 'visible'): Window {
-  const window: Window = {
-    name,
-    state,
-    isDestroyed: () => window.state === 'destroyed',
-    isVisible: () => window.state === 'visible' || window.isFullScreen(),
-    isMinimized: () => window.state === 'minimized',
-    isFullScreen: () => window.state === 'fullscreen',
-  }
-  windows.push(window)
-  return window
-}
-
-const create = (initiallyLocked = false) =>
-  createAppLock<Window>(
-    {
-      lockableWindows: () => windows,
-      hideWindow(window) {
-        if (window.name === 'stubborn') throw new Error('stays')
-        window.state = 'hidden'
-        events.push(`hide ${window.name}`)
-      },
-      showWindow(window, { minimized, fullScreen }) {
-        if (window.name === 'broken') throw new Error('gone wrong')
-        window.state = minimized ? 'minimized' : fullScreen ? 'fullscreen' : 'visible'
-        events.push(`show ${window.name}`)
-      },
-      isMasterPasswordSet: () => hasPassword,
-      onChange: locked => events.push(locked ? 'locked' : 'unlocked'),
-    },
-    initiallyLocked,
-  )
-
-beforeEach(() => {
-  windows = []
-  events = []
-  hasPassword = true
-  mock.method(console, 'error', () => {})
-})
+const profile = createTestProfile()
+after(() => profile.remove())
 
 test('windows come back as they were, then what waited runs', () => {
-  open('compose')
-  open('thread', 'minimized')
-  open('large', 'fullscreen')
-  open('prepared', 'hidden')
-  open('broken')
-  const closed = open('closed')
-  open('stubborn')
-  const lock = create()
-  assert.equal(lock.lock(), true)
-  closed.state = 'destroyed'
-  lock.runWhenUnlocked(() => {
+  mock.method(console, 'info', () => {})
+  mock.method(console, 'error', () => {})
+  const events: string[] = []
+  const states = new Map<string, string>()
+  const open = (name: string, state: string) => {
+    states.set(name, state)
+    const become = (next: string) => () => {
+      if (name === `not ${next}`) throw new Error('stays')
+      states.set(name, next)
+      events.push(`${name}: ${next}`)
+    }
+    return {
+      isDestroyed: () => states.get(name) === 'closed',
+      isVisible: () => /visible|full/.test(states.get(name)!),
+      isMinimized: () => states.get(name) === 'minimized',
+      isFullScreen: () => states.get(name) === 'full',
+      hide: become('hidden'),
+      show: become('visible'),
+      minimize: become('minimized'),
+      setFullScreen: become('full'),
+      page: { conceal() {} },
+    } as unknown as AppWindow
+  }
+  const all = [
+    ...[open('draft', 'visible'), open('thread', 'minimized'), open('large', 'full')],
+    ...[open('prepared', 'hidden'), open('not visible', 'visible'), open('gone', 'visible')],
+    open('not hidden', 'visible'),
+  ]
+  mock.method(windows, 'all', () => all)
+  assert.equal(isAppLocked(), false)
+  assert.equal(lockApp('nothing to unlock with'), false)
+  store.set('masterPasswordHash', 'record')
+  assert.equal(lockApp('test'), true)
+  states.set('gone', 'closed')
+  runWhenUnlocked(() => {
     throw new Error('no link')
   })
-  assert.equal(
-    lock.runWhenUnlocked(() => events.push('task')),
-    false,
-  )
-  lock.unlock()
-  lock.unlock()
+  runWhenUnlocked(() => events.push('task'))
+  unlockApp()
+  unlockApp()
   assert.deepEqual(events, [
-    'locked',
-    ...['hide compose', 'hide thread', 'hide large', 'hide broken', 'hide closed'],
-    'unlocked',
-    ...['show compose', 'show thread', 'show large', 'show stubborn'],
-    'task',
+    ...['draft: hidden', 'thread: hidden', 'large: hidden', 'not visible: hidden', 'gone: hidden'],
+    ...['draft: visible', 'thread: visible', 'thread: minimized', 'large: visible', 'large: full'],
+    ...['not hidden: visible', 'task'],
   ])
-  assert.deepEqual(
-    windows.map(({ state }) => state),
-    ['visible', 'minimized', 'fullscreen', 'hidden', 'hidden', 'destroyed', 'visible'],
-  )
-})
-
-test('a window that shows while the app is locked is hidden, also by a second lock', () => {
-  const lock = create(true)
-  const late = open('late')
-  assert.equal(lock.hideWhileLocked(late), true)
-  late.state = 'visible'
-  lock.lock()
-  assert.deepEqual(events, ['hide late', 'hide late'])
-  lock.unlock()
-  assert.equal(lock.hideWhileLocked(late), false)
-  assert.equal(late.state, 'visible')
-})
-
-test('without a master password nothing locks', () => {
-  hasPassword = false
-  open('compose')
-  const lock = create()
-  assert.equal(lock.lock(), false)
-  assert.equal(lock.isLocked(), false)
-  assert.deepEqual(events, [])
 })

@@ -1,4 +1,4 @@
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -7,9 +7,8 @@ import { dialogs } from '#platform/dialogs.ts'
 import { power } from '#platform/power.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { type AppLock, createAppLock } from './AppLock.ts'
 import { clearDecryptedContent } from './DecryptedContentCache.ts'
-import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptanceMain.ts'
+import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptance.ts'
 import { provideLockState } from './guards/IpcSenderGuard.ts'
 import { isMasterPasswordInUse } from './masterPassword/masterPassword.ts'
 
@@ -22,48 +21,58 @@ export interface NotificationText {
   body: string
 }
 
-let appLock: AppLock<AppWindow> | null = null
+/** Null until the first question: an app with a master password starts locked. */
+let locked: boolean | null = null
+/** The windows that the lock has hidden, with what they would not have again by themselves. */
+let hidden = new Map<AppWindow, { minimized: boolean; fullScreen: boolean }>()
+/** Hiding a window can make it tell that it was restored, which asks to hide it again. */
+const beingHidden = new Set<AppWindow>()
+let waiting: (() => void)[] = []
 let isInstalled = false
 const lockListeners = new Set<() => void>()
 const unlockListeners = new Set<() => void>()
 /** On the monotonic clock: setting the wall clock must neither lock nor keep the app open. */
 let lastAppActivity = 0
 
-/** The first question decides: an app with a master password starts locked. */
-function theLock(): AppLock<AppWindow> {
-  appLock ??= createAppLock<AppWindow>(
-    {
-      lockableWindows: () => windows.all().filter(isLockable),
-      hideWindow(window) {
-        window.page.conceal(app.name)
-        window.hide()
-      },
-      showWindow(window, { minimized, fullScreen }) {
-        window.page.conceal(null)
-        window.show()
-        if (minimized) window.minimize()
-        if (fullScreen) window.setFullScreen(true)
-      },
-      isMasterPasswordSet,
-      onChange: tellMainWindow,
-    },
-    isMasterPasswordSet(),
-  )
-  return appLock
-}
-
 /** Every window but the main one, whose page shows the lock screen. */
 function isLockable(window: AppWindow): boolean {
   return !window.isDestroyed() && window !== getMainWindow()
 }
 
-function tellMainWindow(locked: boolean): void {
-  try {
-    const page = getMainWindow()?.page
-    if (page && !page.isDestroyed()) sendTo(page, 'security:lock-changed', { locked })
-  } catch (error) {
-    console.error('[AppLock] Could not tell the main window:', errorMessage(error))
+function hide(window: AppWindow): void {
+  if (beingHidden.has(window)) return
+  const minimized = window.isMinimized()
+  if (!window.isVisible() && !minimized) return
+  if (!hidden.has(window)) hidden.set(window, { minimized, fullScreen: window.isFullScreen() })
+  beingHidden.add(window)
+  guarded('[AppLock] Could not hide a window:', () => {
+    window.page.conceal(app.name)
+    window.hide()
+  })
+  beingHidden.delete(window)
+}
+
+/** A window that fails stops neither a lock nor an unlock. */
+function showHiddenWindows(): void {
+  const before = hidden
+  hidden = new Map()
+  for (const [window, { minimized, fullScreen }] of before) {
+    if (window.isDestroyed()) continue
+    guarded('[AppLock] Could not show a window again:', () => {
+      window.page.conceal(null)
+      window.show()
+      if (minimized) window.minimize()
+      if (fullScreen) window.setFullScreen(true)
+    })
   }
+}
+
+function change(isLocked: boolean): void {
+  locked = isLocked
+  guarded('[AppLock] Could not tell the main window:', () => {
+    const page = getMainWindow()?.page
+    if (page && !page.isDestroyed()) sendTo(page, 'security:lock-changed', { locked: isLocked })
+  })
 }
 
 export function isMasterPasswordSet(): boolean {
@@ -75,14 +84,19 @@ export function isMasterPasswordSet(): boolean {
 }
 
 export function isAppLocked(): boolean {
-  return theLock().isLocked()
+  locked ??= isMasterPasswordSet()
+  return locked
 }
 
 /** False when there is no master password, and so no lock. `reason` is for the log. */
 export function lockApp(reason: string): boolean {
   const wasLocked = isAppLocked()
-  if (!theLock().lock()) return false
-  if (!wasLocked) console.info(`[AppLock] Locked (${reason})`)
+  if (!isMasterPasswordSet()) return false
+  if (!wasLocked) {
+    change(true)
+    console.info(`[AppLock] Locked (${reason})`)
+  }
+  for (const window of windows.all()) if (isLockable(window)) hide(window)
   clearDecryptedContent('app locked')
   for (const listener of lockListeners) listener()
   return true
@@ -101,7 +115,14 @@ export function onAppUnlocked(listener: () => void): void {
 /** Only for whoever has just tested or removed the master password. */
 export function unlockApp(): void {
   recordAppActivity()
-  theLock().unlock()
+  if (isAppLocked()) {
+    // First of all, or the windows would be hidden again as they show.
+    change(false)
+    showHiddenWindows()
+    const tasks = waiting
+    waiting = []
+    for (const task of tasks) guarded('[AppLock] A task waiting for the unlock failed:', task)
+  }
   for (const listener of unlockListeners) listener()
 }
 
@@ -120,8 +141,11 @@ export function runWhenUnlocked(task: () => void): void {
   if (isEulaPending()) {
     runWhenEulaAccepted(() => runWhenUnlocked(task))
     revealMainWindow()
-  } else if (!theLock().runWhenUnlocked(task)) {
+  } else if (isAppLocked()) {
+    waiting.push(task)
     revealMainWindow()
+  } else {
+    task()
   }
 }
 
@@ -164,13 +188,14 @@ export function installAppLockGuards(): void {
   if (isInstalled) return
   isInstalled = true
   recordAppActivity()
-  theLock()
+  locked ??= isMasterPasswordSet()
   provideLockState(isAppLocked)
   // A dialog of the system stays open when the app locks.
   dialogs.refuseFilesWhile(isAppLocked)
   app.on('window-created', window => {
     const hideWhileLocked = () => {
-      if (!isLockable(window) || !theLock().hideWhileLocked(window)) return
+      if (!isAppLocked() || !isLockable(window)) return
+      hide(window)
       // Its user is here, and the focus would be nowhere. The main window may have been closed before this one.
       window.once('minimize', () => {
         if (!isAppLocked()) return

@@ -1,6 +1,17 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeEach, mock, test } from 'node:test'
-import { createEulaGate, EULA_VERSION, eulaStateFor } from './EulaAcceptance.ts'
+import { store } from '#main/runtime/Store.ts'
+import { app } from '#platform/app.ts'
+import { createTestProfile } from '#test/profile.ts'
+import {
+  EULA_VERSION,
+  eulaRequests,
+  eulaStateFor,
+  isEulaPending,
+  runWhenEulaAccepted,
+} from './EulaAcceptance.ts'
 
 beforeEach(() => mock.method(console, 'error', () => {}))
 
@@ -21,13 +32,17 @@ test('an acceptance that cannot be stored opens the app for this run', () => {
   const fail = () => {
     throw new Error('disk full')
   }
-  const gate = createEulaGate({ hasAgreement: () => true, read: fail, write: fail })
+  const profile = createTestProfile()
+  mock.method(store, 'set', fail)
+  writeFileSync(join(profile.folder, 'package.json'), '{ "eula": "https://example.com/terms" }')
+  Object.assign(app, { appPath: profile.folder })
   const done: string[] = []
-  gate.runWhenAccepted(fail)
-  gate.runWhenAccepted(() => done.push('waited'))
+  runWhenEulaAccepted(fail)
+  runWhenEulaAccepted(() => done.push('waited'))
   assert.equal(done.length, 0)
-  assert.equal(gate.accept(), false)
-  gate.runWhenAccepted(() => done.push('at once'))
+  assert.equal(eulaRequests['eula:accept'](), false)
+  runWhenEulaAccepted(() => done.push('at once'))
   assert.deepEqual(done, ['waited', 'at once'])
-  assert.equal(gate.state().needed, false)
+  assert.equal(isEulaPending(), false)
+  profile.remove()
 })

@@ -1,7 +1,7 @@
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { recordAppActivity } from './AppLockMain.ts'
 import type { SecurityRequests } from './channels.ts'
-import { eulaRequests } from './EulaAcceptanceMain.ts'
+import { eulaRequests } from './EulaAcceptance.ts'
 import { lockRequests } from './lockRequests.ts'
 import { masterPasswordRequests } from './masterPassword/masterPasswordRequests.ts'
 import { recoveryKeyRequests } from './recoveryKey/recoveryKeyRequests.ts'

@@ -14,7 +14,6 @@ import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit } from '../exit/teardown.ts'
 import { type DownloadedInstaller, downloadInstaller, refusalOfMacOS, runInstaller } from './installer.ts'
-import { InstallReadiness } from './installReadiness.ts'
 import { findNewerRelease, type Release, readUpdateSource, type UpdateSource } from './releaseFeed.ts'
 import { UPDATE_REMIND_AFTER_MS, type UpdateMessage, UpdateState } from './updateState.ts'
 
@@ -72,15 +71,10 @@ export async function checkForUpdates(asking: Page, { silent = false } = {}): Pr
 class AutoUpdates {
   readonly #source: UpdateSource
   readonly #state = new UpdateState()
-  readonly #readiness = new InstallReadiness({
-    onReady: () => this.#tell(this.#state.installReady()),
-    onRefused: ({ kind, message }) => {
-      console.error(`[updates] the system refused the downloaded update (${kind}):`, message)
-      this.#tell(this.#state.installFailed(kind, message))
-    },
-  })
   #release: Release | null = null
   #installer: DownloadedInstaller | null = null
+  /** Whether the system takes the installer; most have no say. */
+  #verdict: Promise<'ready' | 'refused'> = Promise.resolve('ready')
   #download: Promise<boolean> | null = null
   #install: Promise<boolean> | null = null
   #lastFocusCheck = 0
@@ -158,7 +152,7 @@ class AutoUpdates {
   async installOnQuit(): Promise<void> {
     if (!this.#installer) return
     // The quit does not wait for a verdict.
-    if (process.platform === 'darwin' && (await this.#readiness.ensureReady(0)) !== 'ready') return
+    if ((await this.#waitForVerdict(0)) !== 'ready') return
     try {
       await runInstaller(this.#installer, { startApp: false })
     } catch (error) {
@@ -183,9 +177,7 @@ class AutoUpdates {
       this.#installer = await downloadInstaller(release.installer, folder, progress =>
         this.#tell(this.#state.progress(progress)),
       )
-      if (process.platform === 'darwin') {
-        this.#readiness.downloadFinished(refusalOfMacOS(this.#installer.file, app.appPath))
-      }
+      if (process.platform === 'darwin') this.#verdict = this.#askSystem(this.#installer.file)
       this.#tell(this.#state.downloaded(release.info))
       return true
     } catch (error) {
@@ -193,6 +185,22 @@ class AutoUpdates {
       this.#tell(this.#state.downloadFailed(errorMessage(error)))
       return false
     }
+  }
+
+  async #askSystem(file: string): Promise<'ready' | 'refused'> {
+    const refusal = await refusalOfMacOS(file, app.appPath)
+    if (!refusal) {
+      this.#tell(this.#state.installReady())
+      return 'ready'
+    }
+    const { kind, message } = refusal
+    console.error(`[updates] the system refused the downloaded update (${kind}):`, message)
+    this.#tell(this.#state.installFailed(kind, message))
+    return 'refused'
+  }
+
+  #waitForVerdict(limitMs: number): Promise<'ready' | 'refused' | 'timeout'> {
+    return withTimeout(this.#verdict, limitMs, () => 'timeout' as const)
   }
 
   dismiss(version: string): boolean {
@@ -216,11 +224,9 @@ class AutoUpdates {
       console.warn('[updates] install asked for without a downloaded update')
       return false
     }
-    if (process.platform === 'darwin') {
-      const readiness = await this.#readiness.ensureReady(ACCEPTANCE_TIMEOUT_MS)
-      if (readiness === 'timeout') this.#tell(this.#state.installTimedOut())
-      if (readiness !== 'ready') return false
-    }
+    const verdict = await this.#waitForVerdict(ACCEPTANCE_TIMEOUT_MS)
+    if (verdict === 'timeout') this.#tell(this.#state.installTimedOut())
+    if (verdict !== 'ready') return false
     if (!beginTeardown()) return false
     try {
       await saveWindowsForExit()

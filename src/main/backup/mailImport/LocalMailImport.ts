@@ -105,8 +105,8 @@ export async function importRawMessageToLocalFolder(
   const write = db.transaction(() => {
     // It may have been renamed or deleted while the mail was read.
     if (!isLocalFolder(place)) return 'failed'
-    const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
-    if (wasIgnored) return 'duplicate'
+    const { pid, inserted } = addMailInDB(row)
+    if (!inserted) return 'duplicate'
     linkRawToPid(pid, stored)
     saveAttachments(message, pid, parsed, { cacheTnefChildren: false })
     guarded('[LocalMailImport] the follow-up of an imported mail failed:', () => onImported?.(pid))

@@ -158,7 +158,7 @@ function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSa
   let pid = 0
   // The row is never there without its protection and its files, not even after a crash.
   const write = db.transaction((): SavedContent => {
-    const { lastInsertRowid } = addMailInDB({
+    const row = addMailInDB({
       ...contentColumns(payload, sender),
       ...draftTextColumns(text, { isNew: true }),
       flags: JSON.stringify(['seen', 'draft']),
@@ -169,7 +169,7 @@ function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSa
       size: 0,
       amount_attachments: 0,
     })
-    pid = Number(lastInsertRowid)
+    pid = row.pid
     if (!pid) throw new Error('The draft got no row')
     writeDraftPictures(pid, pictures)
     const saved = { files: storeDraftAttachments(pid, payload.attachments), protection }

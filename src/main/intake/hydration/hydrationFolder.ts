@@ -14,7 +14,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { flushBodyUpdateQueue, hasDiskRefusedSince, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
@@ -142,7 +142,7 @@ export class FolderRun {
       if (this.#batches > 0) {
         await this.#showBodies()
         // A body may show that its mail is a reaction, which counts nowhere.
-        await emitMailboxCounterUpdatesForMailbox(mailboxId)
+        await refreshMailboxCounters([mailboxId])
       }
       if (pendingUids.size === 0 && queue.get(mailboxId) === this.#entry) queue.delete(mailboxId)
       const tag = `account${accountId}:mailbox:${maskName(mailboxPath).replace(/[^a-z0-9*]/gi, '_')}`

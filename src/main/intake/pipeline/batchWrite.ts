@@ -18,9 +18,9 @@ import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import {
   addMailsBatchInDB,
   applyDerivedMailColumns,
-  type BatchInsertRowResult,
   buildMailInsertQueries,
   buildMailUpdateByPidQueries,
+  type InsertResult,
   type MailUpdate,
   mapMailInsertResults,
 } from '#main/localCopy/mails/MailWriteDAO.ts'
@@ -286,7 +286,7 @@ async function writeOnWorker(
   return results
 }
 
-function writeHere(rows: MailRow[], updates: MailUpdate[], further: Statement[]): BatchInsertRowResult[] {
+function writeHere(rows: MailRow[], updates: MailUpdate[], further: Statement[]): InsertResult[] {
   return db.transaction(() => {
     const results = addMailsBatchInDB(rows)
     for (const { sql, params = [] } of [...buildMailUpdateByPidQueries(updates), ...further])

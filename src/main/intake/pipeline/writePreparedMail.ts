@@ -75,8 +75,8 @@ export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFr
   item.tempMessage.message_id = decision.storedId
   if (!decision.isSecondCopy) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
   const wasThere = readFirstReading(mailboxId)(item)
-  const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item, wasThere)
-  if (wasIgnored) return { pid, action: 'ignored' }
+  const { pid, inserted, longBody } = insertWithAttachments(item, wasThere)
+  if (!inserted) return { pid, action: 'ignored' }
   const action = decision.isSecondCopy ? 'dup-inserted' : 'inserted'
   return { pid, action, wasThere, ...(longBody && { longBody }) }
 }
@@ -87,9 +87,9 @@ function insertWithAttachments(item: PreparedMailItem, wasThere: boolean) {
   const { row, longBody } = withoutLongBody(applyDerivedMailColumns(tempMessage))
   return db.transaction(() => {
     const added = addMailInDB(row)
-    if (!added.wasIgnored) {
+    if (added.inserted) {
       for (const { sql, params = [] } of newRowNotes(item, wasThere)) prepared(db, sql).run(...params)
-      guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.lastInsertRowid, parsed))
+      guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.pid, parsed))
     }
     return { ...added, longBody }
   })()

@@ -20,7 +20,7 @@ import { resolveServerId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
@@ -124,7 +124,7 @@ async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: b
       isWhole ? deleteInTurn(watch, () => targets, false) : undefined,
     )
   if (deleted.length === 0) return
-  void emitMailboxCounterUpdatesForMailbox(mailboxId)
+  void refreshMailboxCounters([mailboxId])
   broadcast('refresh-all-mail-data-from-db')
   broadcast('clear-selected-mail')
 }

@@ -32,7 +32,7 @@ import { tellWhyUnstored } from '#main/intake/pipeline/unstoredMail.ts'
 import { writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -82,7 +82,7 @@ export async function insertNewRange(
 
   if (insert.written > 0) {
     broadcast('refresh-all-mail-data-from-db')
-    void emitMailboxCounterUpdatesForMailbox(mailboxId)
+    void refreshMailboxCounters([mailboxId])
     enqueueBackgroundHydration(accountId, mailboxId, path, insert.bodyless)
     triggerBackgroundHydrationIfIdle(accountId)
     if (readSetting(triageSettings.followUpEnabled)) await checkForReplies()

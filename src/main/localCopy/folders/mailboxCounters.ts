@@ -65,10 +65,6 @@ export function refreshMailboxCountersSoon(mailboxId: string): void {
   collected.add(mailboxId)
 }
 
-export function emitMailboxCounterUpdatesForMailbox(mailboxId: string): Promise<void> {
-  return refreshMailboxCounters([mailboxId])
-}
-
 /** For callers that do not wait. */
 export function refreshMailboxCountersBackground(
   accountId: number,

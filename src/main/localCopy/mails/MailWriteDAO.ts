@@ -33,25 +33,17 @@ const DELETE_CHUNK = 500
 const ROWS_DELETED_AT_ONCE = 50
 const THREADS_SETTLED_AT_ONCE = 100
 
-interface InsertResult {
-  changes: number
-  /** For an ignored insert, the pid of the row that was there already, or 0. */
-  lastInsertRowid: number
-  wasIgnored?: true
-}
-
-export interface BatchInsertRowResult {
+export interface InsertResult {
+  /** Without an insert, that of the row that was there already, or 0. */
   pid: number
+  /** False for a row that breaks a uniqueness rule, which is no error. */
   inserted: boolean
-  wasIgnored: boolean
 }
 
 export interface MailUpdate {
   pid: number
   updates: MailRow
 }
-
-const NOT_WRITTEN: BatchInsertRowResult = { pid: 0, inserted: false, wasIgnored: false }
 
 /** As the search text of a new body: an update leaves the old one until somebody writes the new. */
 export const KEPT = Symbol('kept')
@@ -81,34 +73,32 @@ export function applyDerivedMailColumns(row: MailRow): MailRow {
   return row
 }
 
-/** A row that breaks a uniqueness rule is no error: the result then names the row that is there. */
 export function addMailInDB(row: MailRow): InsertResult {
   return logged('Error inserting record:', () => {
     assertNotEmpty(row)
-    const { pid, inserted } = insertRow(applyDerivedMailColumns(row))
-    if (!inserted) return { changes: 0, lastInsertRowid: pid, wasIgnored: true }
-    markAccountsOf([row])
-    return { changes: 1, lastInsertRowid: pid }
+    const result = insertRow(applyDerivedMailColumns(row))
+    if (result.inserted) markAccountsOf([row])
+    return result
   })
 }
 
 /** One transaction: the first error takes all rows back. */
-export function addMailsBatchInDB(rows: readonly MailRow[]): BatchInsertRowResult[] {
+export function addMailsBatchInDB(rows: readonly MailRow[]): InsertResult[] {
   if (rows.length === 0) return []
   const insertAll = db.transaction(() =>
-    rows.map(row => (isEmpty(applyDerivedMailColumns(row)) ? NOT_WRITTEN : insertRow(row))),
+    rows.map(row => (isEmpty(applyDerivedMailColumns(row)) ? { pid: 0, inserted: false } : insertRow(row))),
   )
   const results = insertAll()
   markAccountsOf(rows.filter((_, index) => results[index]!.inserted))
   return results
 }
 
-function insertRow(row: MailRow): BatchInsertRowResult {
+function insertRow(row: MailRow): InsertResult {
   const { changes, lastInsertRowid } = prepared(db, buildMailInsertSql(Object.keys(row))).run(
     Object.values(row),
   )
-  if (changes > 0) return { pid: Number(lastInsertRowid), inserted: true, wasIgnored: false }
-  return { pid: pidHoldingPlaceOf(row), inserted: false, wasIgnored: true }
+  if (changes > 0) return { pid: Number(lastInsertRowid), inserted: true }
+  return { pid: pidHoldingPlaceOf(row), inserted: false }
 }
 
 /** A made-up id may belong to another mail, so only the uid counts for one. */
@@ -154,16 +144,13 @@ export function buildMailInsertQueries(rows: readonly MailRow[]): Statement[] {
 }
 
 /** An ignored row gets no pid here. */
-export function mapMailInsertResults(
-  rows: readonly MailRow[],
-  answers: readonly unknown[],
-): BatchInsertRowResult[] {
+export function mapMailInsertResults(rows: readonly MailRow[], answers: readonly unknown[]): InsertResult[] {
   const before = answers[0] as { pid: number }
   const newest = answers.at(-1) as { pid: number; message_id: unknown }[]
   const pids = new Map(newest.filter(({ pid }) => pid > before.pid).map(row => [row.message_id, row.pid]))
   return rows.map(row => {
     const pid = pids.get(row.message_id) ?? 0
-    return { pid, inserted: pid > 0, wasIgnored: pid === 0 }
+    return { pid, inserted: pid > 0 }
   })
 }
 

@@ -52,12 +52,12 @@ export function readPlaces(pids: Iterable<number>): MailPlace[] {
     .map(({ seen, ...row }) => ({ ...row, path: currentPathOf(row.mailboxId), unseen: !seen }))
 }
 
-/** For any number of mails. By the end the first ones may lie elsewhere. */
 /** Rows with a higher pid are newer than now. */
 export function newestPid(): number {
   return prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()?.pid ?? 0
 }
 
+/** For any number of mails. By the end the first ones may lie elsewhere. */
 export async function readPlacesInPortions(pids: Iterable<number>): Promise<MailPlace[]> {
   return (await inPortions([...new Set(pids)], readPlaces)).flat()
 }

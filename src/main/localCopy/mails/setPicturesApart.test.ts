@@ -30,7 +30,7 @@ const addMail = (mail_body: string, flags = '["seen"]') =>
     flags,
     mail_from: '[{"address":"ann@x"}]',
     mail_body,
-  }).lastInsertRowid
+  }).pid
 const inRow = (pid: number) =>
   Number(db.prepare('SELECT length(mail_body) FROM mails WHERE pid = ?').pluck().get(pid))
 const keptApart = () => db.prepare('SELECT mail_pid FROM mail_pictures ORDER BY mail_pid').pluck().all()

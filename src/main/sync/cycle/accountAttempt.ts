@@ -19,7 +19,7 @@ import { processReactionCandidatesForAccount } from '#main/intake/pipeline/react
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { countRowsAhead, NOT_COUNTED, type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
@@ -236,7 +236,7 @@ async function runDeferredDeletions(
       if (elsewhere.mayHaveMoved && deleted.length + waiting > 0) lookElsewhere(mailAccount.id)
       if (deleted.length === 0) return
       changedFolders.add(order.mailboxId)
-      await emitMailboxCounterUpdatesForMailbox(order.mailboxId)
+      await refreshMailboxCounters([order.mailboxId])
     })
   }
 }

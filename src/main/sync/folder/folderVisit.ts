@@ -17,7 +17,7 @@ import { countFolderRows, type FolderRowCounts } from '#main/localCopy/folders/F
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { newestKnownMail, reusesUids } from '#main/localCopy/folders/reusedUids.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
@@ -192,7 +192,7 @@ async function passOverFolder(
       await handWaitingBodiesToHydration(mailbox)
       if (pass?.changedRows) {
         attempt.changedFolders.add(mailbox.id)
-        await emitMailboxCounterUpdatesForMailbox(mailbox.id)
+        await refreshMailboxCounters([mailbox.id])
       }
     }
   }
