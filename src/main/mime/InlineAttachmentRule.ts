@@ -28,37 +28,23 @@ const MAX_PLACE_CHARS = 300
 /** The reading pane shows no larger picture in the text. */
 export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
 
-interface PartColumns {
-  cid: string
-  mime: string
-  disposition: string
-  size: string
-}
-
-const columnsOf = (table: string): PartColumns => ({
-  cid: `${table}.cid`,
-  mime: `${table}.mime_type`,
-  disposition: `${table}.disposition`,
-  size: `${table}.size`,
-})
-
 /**
  * 1 for a picture of the text, 0 for a file. What the pane cannot place in the text is a file, or nobody would ever see
  * it. `body` is a row of what `bodyFactsSql` selects.
  */
-function inlineRuleSql({ cid, mime, disposition, size }: PartColumns): string {
-  const bare = `lower(trim(trim(trim(${cid}), '<>')))`
-  const type = `lower(ifnull(${mime}, ''))`
+function inlineRuleSql(table: string): string {
+  const bare = `lower(trim(trim(trim(${table}.cid), '<>')))`
+  const type = `lower(ifnull(${table}.mime_type, ''))`
   // Where no name told a phone's "image/*".
   const isDrawn = `${type} IN (${[...DRAWN_TYPES, 'image/*'].map(name => `'${name}'`).join()})`
   return `CASE
     WHEN ifnull(${bare}, '') = '' THEN 0
     WHEN ${isDrawn} AND ${isNamedInMarkerSql(bare)} THEN 1
-    WHEN ${size} > ${MAX_INLINE_IMAGE_BYTES} THEN 0
+    WHEN ${table}.size > ${MAX_INLINE_IMAGE_BYTES} THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
     WHEN NOT ${isDrawn} THEN 0
     WHEN body.holds_text THEN ${isPlacedSql(bare)}
-    ELSE lower(trim(ifnull(${disposition}, ''))) != 'attachment'
+    ELSE lower(trim(ifnull(${table}.disposition, ''))) != 'attachment'
   END`
 }
 
@@ -128,7 +114,7 @@ function firstPicturesSql(mailPid: string): string {
 /** The rule for a stored row of `attachments`, over the body of its mail. */
 export function inlineRuleForRowSql(table: string): string {
   return `CASE WHEN ifnull(${table}.cid, '') = '' THEN 0 ELSE (
-    SELECT ${inlineRuleSql(columnsOf(table))} FROM (
+    SELECT ${inlineRuleSql(table)} FROM (
       SELECT ${bodyFactsSql('mail_body')} FROM mails WHERE pid = ${table}.mail_pid
       UNION ALL SELECT 0, NULL, NULL LIMIT 1) AS body) END`
 }
@@ -143,7 +129,7 @@ export function decideRowsSql(
   body = `(SELECT mail_body FROM mails WHERE pid = ${mailPid})`,
 ): string {
   return `UPDATE attachments
-    SET is_inline = ${inlineRuleSql(columnsOf('attachments'))}
+    SET is_inline = ${inlineRuleSql('attachments')}
       AND (ifnull(mime_type, '') NOT LIKE 'image/%' OR instr(body.first_pictures, ',' || id || ',') > 0)
     FROM (SELECT ${bodyFactsSql('text')}, ${firstPicturesSql(mailPid)} AS first_pictures
       FROM (SELECT ${body} AS text LIMIT 1) LIMIT 1) AS body

@@ -55,40 +55,13 @@ async function takeFromUser(submitted: SubmittedMail) {
 }
 
 function submittedMail(values: SendArguments): SubmittedMail {
-  const [
-    mail_account_id,
-    mail_body,
-    subject,
-    to,
-    from,
-    cc,
-    bcc,
-    replyTo,
-    inReplyTo,
-    attachmentsJson,
-    ...more
-  ] = values
-  const [pgpOptionsJson, requestReadReceipt, forwardedOf, recipientNamesJson, postSendAction, extras] = more
-  const message = {
-    mail_account_id,
-    mail_body,
-    subject,
-    to,
-    from,
-    cc,
-    bcc,
-    replyTo,
-    inReplyTo,
-    attachmentsJson,
-  }
+  const [mail_account_id, mail_body, subject, to, from, cc, bcc, replyTo, ...others] = values
+  const [inReplyTo, attachmentsJson, pgpOptionsJson, requestReadReceipt, ...last] = others
+  const [forwardedOf, recipientNamesJson, postSendAction, extras] = last
   return {
     ...extras,
-    ...message,
-    pgpOptionsJson,
-    requestReadReceipt,
-    forwardedOf,
-    recipientNamesJson,
-    postSendAction,
+    ...{ mail_account_id, mail_body, subject, to, from, cc, bcc, replyTo, inReplyTo, attachmentsJson },
+    ...{ pgpOptionsJson, requestReadReceipt, forwardedOf, recipientNamesJson, postSendAction },
   }
 }
 

@@ -1,11 +1,9 @@
-import { isObject } from '#main/connections/errorFields.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
-import type { AppWindow, Page } from '#platform/types.ts'
-import type { ComposeSnapshot, DraftSavePayload, DraftSaveResult } from '../channels.ts'
+import type { AppWindow } from '#platform/types.ts'
+import type { ComposeSnapshot, DraftSaveResult } from '../channels.ts'
 import { draftFrom, saveDraftForSessionEnd } from '../drafts/saveDraft.ts'
 import { suspendDraftUploadsForExit } from '../upload/uploadState.ts'
 import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.ts'
@@ -21,12 +19,12 @@ const snapshots = new WeakMap<AppWindow, ComposeSnapshot>()
 let lastRequestAt = 0
 
 export const snapshotMessages = {
-  'compose:session-end-snapshot': (event, raw) => {
+  'compose:session-end-snapshot': (event, { payload, draftPid, onlyIfLost }) => {
     const window = senderComposeWindow(event)
     if (!window) return
-    const snapshot = parseSessionEndSnapshot(event.page, raw)
-    if (snapshot) snapshots.set(window, snapshot)
-    else console.warn('[SessionEndDrafts] ignored a compose snapshot that is not one')
+    // No snapshot forces an upload.
+    const { forceAppend: _, ...held } = draftFrom(event.page, payload)
+    snapshots.set(window, { payload: held, draftPid, onlyIfLost })
   },
   'compose:session-end-snapshot:clear': event => {
     const window = senderComposeWindow(event)
@@ -43,13 +41,6 @@ export async function saveAfterSnapshot(
   const result = await save()
   if (before && result.ok) before.onlyIfLost = true
   return result
-}
-
-/** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
-function parseSessionEndSnapshot(page: Page, raw: unknown): ComposeSnapshot | null {
-  if (!isObject(raw) || !isObject(raw.payload) || !positiveInt(raw.payload.mail_account_id)) return null
-  const { forceAppend: _, ...payload } = draftFrom(page, raw.payload as unknown as DraftSavePayload)
-  return { payload, draftPid: positiveInt(raw.draftPid), onlyIfLost: raw.onlyIfLost === true }
 }
 
 /** The system asks each window whether the session may end; one request to the pages is enough. */

@@ -2,7 +2,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '../parser/parsedMessage.ts'
-import { boundedHeader, MAX_HEADER_BYTES } from '../raw/boundedHeader.ts'
+import { headerOf } from '../raw/boundedHeader.ts'
 import { hasInnerAt } from '../text/LinearScan.ts'
 
 /** The most ids that an outgoing References header carries. */
@@ -21,8 +21,7 @@ type MailPriority = 'high' | 'normal' | 'low'
 export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine[] {
   const headers: HeaderLine[] = []
   let open: HeaderLine | null = null
-  for (const line of bytes ? boundedHeader(sliceHeaderBlock(bytes)).toString('utf8').split(/\r?\n/) : []) {
-    if (line === '') break
+  for (const line of bytes ? headerOf(bytes).toString('utf8').split(/\r?\n/) : []) {
     if (/^[ \t]/.test(line)) {
       if (open) open.value += open.value ? ` ${line.trim()}` : line.trim()
       continue
@@ -32,15 +31,6 @@ export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine
     if (open) headers.push(open)
   }
   return headers
-}
-
-/** The bytes before the first blank line, or as many as a header has when there is none. */
-export function sliceHeaderBlock(source: Buffer): Buffer {
-  const start = source.subarray(0, MAX_HEADER_BYTES)
-  const crlfEnd = start.indexOf('\r\n\r\n')
-  const block = crlfEnd < 0 ? start : start.subarray(0, crlfEnd)
-  const lfEnd = block.indexOf('\n\n')
-  return lfEnd < 0 ? block : block.subarray(0, lfEnd)
 }
 
 /** The last line of a name wins; empty values are left out. */

@@ -39,9 +39,13 @@ export function boundedHeader(bytes: Uint8Array): Buffer {
 
 export const topLevelContentType = (message: Uint8Array) => topLevelField(message, 'content-type')
 
-export function topLevelField(message: Uint8Array, name: string): string | null {
+/** Of a whole message, or of a header alone. */
+export function headerOf(message: Uint8Array): Buffer {
   const start = message.subarray(0, MAX_HEADER_BYTES)
-  const header = boundedHeader(start.subarray(0, findHeaderBodySeparator(start)?.headerEnd))
-  const fields = splitHeaderBlocks(header.toString('latin1'))
+  return boundedHeader(start.subarray(0, findHeaderBodySeparator(start)?.headerEnd))
+}
+
+export function topLevelField(message: Uint8Array, name: string): string | null {
+  const fields = splitHeaderBlocks(headerOf(message).toString('latin1'))
   return fields.find(({ lowerName }) => lowerName === name)?.value ?? null
 }

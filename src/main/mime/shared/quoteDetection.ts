@@ -8,7 +8,6 @@ import {
   FORWARD_SUBJECT_PREFIX_RE,
   HEADER_LABELS_PATTERN,
   LEAD_WORD_AT_START_RE,
-  LEAD_WORD_WEAK_RE,
   MONTH_NAMES_RE,
   NOTES_FORWARD_RE,
   ORIGINAL_MESSAGE_PHRASE_RE,
@@ -67,22 +66,13 @@ export function looksLikeHistoryIntroCJK(line: string): boolean {
   return CJK_HISTORY_RE.test(line)
 }
 
-/** How surely the line introduces a quoted reply: "A" names an address too, and "C" is never enough alone. */
-function detectHistoryIntro(line: string, ascii: string): 'A' | 'B' | 'CJK' | 'C' | null {
-  if (looksLikeHistoryIntroTierB(line, ascii)) return /<[^<>]+@[^<>]+>/.test(line) ? 'A' : 'B'
-  if (looksLikeHistoryIntroCJK(line)) return 'CJK'
-  if (endsWithColon(ascii) && RESPONSE_VERB_RE.test(ascii) && hasDateLikeFragment(ascii)) return 'B'
+/** Whether the line introduces a quoted reply. */
+export function looksLikeHistoryIntroStrong(line: string, ascii: string): boolean {
+  if (looksLikeHistoryIntroTierB(line, ascii) || looksLikeHistoryIntroCJK(line)) return true
+  if (endsWithColon(ascii) && RESPONSE_VERB_RE.test(ascii) && hasDateLikeFragment(ascii)) return true
   const start = ascii.slice(0, INTRO_REACH)
   const hasWriteVerb = WRITE_VERB_RE.test(start) || WRITE_VERB_NONASCII_RE.test(start)
-  if (hasWriteVerb && LEAD_WORD_AT_START_RE.test(start) && hasDateLikeFragment(start)) return 'B'
-  return line.length <= INTRO_REACH && LEAD_WORD_WEAK_RE.test(ascii) && hasDateLikeFragment(ascii)
-    ? 'C'
-    : null
-}
-
-export function looksLikeHistoryIntroStrong(line: string, ascii: string): boolean {
-  const tier = detectHistoryIntro(line, ascii)
-  return tier !== null && tier !== 'C'
+  return hasWriteVerb && LEAD_WORD_AT_START_RE.test(start) && hasDateLikeFragment(start)
 }
 
 /** A quoted "From: …" line. A label of one or two letters is too common to count without an address or a date. */

@@ -30,12 +30,10 @@ export const RESPONSE_VERB_RE = wholeWords(
 /** Stems, as a word edge knows only ASCII letters. */
 export const WRITE_VERB_NONASCII_RE = /написа|yazd[ıi]|napisał/i
 
-const WEAK_LEAD_WORDS = 'am|le|el|il|em|op|den|w dniu|en fecha|en date|en el|au'
-export const LEAD_WORD_AT_START_RE = new RegExp(
-  `^[^\\p{L}\\p{N}]*${anyOf(WEAK_LEAD_WORDS, 'on|no dia|denna|denne|aux|um|po|w|dnia|o')}\\b`,
-  'iu',
+const LEAD_WORDS = anyOf(
+  'am|le|el|il|em|op|den|w dniu|en fecha|en date|en el|au|on|no dia|denna|denne|aux|um|po|w|dnia|o',
 )
-export const LEAD_WORD_WEAK_RE = new RegExp(`\\b${anyOf(WEAK_LEAD_WORDS)}\\s.+:\\s*$`, 'i')
+export const LEAD_WORD_AT_START_RE = new RegExp(`^[^\\p{L}\\p{N}]*${LEAD_WORDS}\\b`, 'iu')
 
 export const CJK_HISTORY_RE = /[於于在].{0,40}(?:寫道|写道|寫到|写到|說|说)[:：]/
 

@@ -1,4 +1,4 @@
-import { parseHeadersBuffer, sliceHeaderBlock } from '#main/mime/content/headerValues.ts'
+import { parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 
 /** Never the empty text: against that, "does not contain" would hold for every mail. */
 export function extractHeaderString({
@@ -8,6 +8,6 @@ export function extractHeaderString({
   headers?: Buffer
   source?: Buffer
 }): string | undefined {
-  const lines = parseHeadersBuffer(source ? sliceHeaderBlock(source) : headers)
+  const lines = parseHeadersBuffer(source ?? headers)
   return lines.map(({ key, value }) => `${key}: ${value}`).join('\n') || undefined
 }

@@ -24,30 +24,34 @@ function wrap(compiled: Buffer, contentType: string, lines: readonly Line[]): Bu
   )
 }
 
+function signedMessage(
+  compiled: Buffer,
+  entity: Buffer,
+  type: { protocol: string; micalg: string; preamble: string },
+  signature: readonly string[],
+): Buffer {
+  const boundary = newBoundary('signed')
+  return wrap(
+    compiled,
+    `multipart/signed; micalg=${type.micalg}; protocol="${type.protocol}"; boundary="${boundary}"`,
+    ['', type.preamble, `--${boundary}`, entity, `--${boundary}`, ...signature, `--${boundary}--`],
+  )
+}
+
 export function pgpSignedMessage(
   compiled: Buffer,
   entity: Buffer,
   armoredSignature: string,
   micalg: string,
 ): Buffer {
-  const boundary = newBoundary('pgp-signed')
-  return wrap(
-    compiled,
-    `multipart/signed; micalg=${micalg}; protocol="application/pgp-signature"; boundary="${boundary}"`,
-    [
-      '',
-      'This is an OpenPGP/MIME signed message (RFC 4880 and 3156)',
-      `--${boundary}`,
-      entity,
-      `--${boundary}`,
-      'Content-Type: application/pgp-signature; name="OpenPGP_signature.asc"',
-      'Content-Description: OpenPGP digital signature',
-      'Content-Disposition: attachment; filename="OpenPGP_signature.asc"',
-      '',
-      withCrlf(armoredSignature),
-      `--${boundary}--`,
-    ],
-  )
+  const preamble = 'This is an OpenPGP/MIME signed message (RFC 4880 and 3156)'
+  return signedMessage(compiled, entity, { protocol: 'application/pgp-signature', micalg, preamble }, [
+    'Content-Type: application/pgp-signature; name="OpenPGP_signature.asc"',
+    'Content-Description: OpenPGP digital signature',
+    'Content-Disposition: attachment; filename="OpenPGP_signature.asc"',
+    '',
+    withCrlf(armoredSignature),
+  ])
 }
 
 export function pgpEncryptedMessage(compiled: Buffer, armoredMessage: string): Buffer {
@@ -76,25 +80,15 @@ export function smimeSignedMessage(
   signature: Uint8Array,
   micalg: string,
 ): Buffer {
-  const boundary = newBoundary('smime-signed')
-  return wrap(
-    compiled,
-    `multipart/signed; protocol="application/pkcs7-signature"; micalg=${micalg}; boundary="${boundary}"`,
-    [
-      '',
-      'This is an S/MIME signed message.',
-      `--${boundary}`,
-      entity,
-      `--${boundary}`,
-      'Content-Type: application/pkcs7-signature; name="smime.p7s"',
-      'Content-Transfer-Encoding: base64',
-      'Content-Disposition: attachment; filename="smime.p7s"',
-      'Content-Description: S/MIME Cryptographic Signature',
-      '',
-      chunkBase64(signature),
-      `--${boundary}--`,
-    ],
-  )
+  const preamble = 'This is an S/MIME signed message.'
+  return signedMessage(compiled, entity, { protocol: 'application/pkcs7-signature', micalg, preamble }, [
+    'Content-Type: application/pkcs7-signature; name="smime.p7s"',
+    'Content-Transfer-Encoding: base64',
+    'Content-Disposition: attachment; filename="smime.p7s"',
+    'Content-Description: S/MIME Cryptographic Signature',
+    '',
+    chunkBase64(signature),
+  ])
 }
 
 export function smimeEnvelopedMessage(compiled: Buffer, envelope: Uint8Array): Buffer {

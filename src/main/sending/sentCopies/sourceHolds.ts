@@ -10,8 +10,6 @@ import { moveFileSync } from '#main/foundation/moveFile.ts'
  * them. A deletion is only put off: it waits for the release, or for the next sweep.
  */
 
-const SENT_COPY_HOLD_MAX_MS = 600_000
-
 const holds = new Set<{ paths: string[]; released: Promise<void> }>()
 
 export function holdSentCopySources(
@@ -20,19 +18,9 @@ export function holdSentCopySources(
 ): void {
   const paths = files.flatMap(file => (file ? path.resolve(file) : []))
   if (paths.length === 0) return
-  const { promise: released, resolve } = Promise.withResolvers<void>()
+  const released = Promise.allSettled([done]).then(() => void holds.delete(hold))
   const hold = { paths, released }
-  const release = () => {
-    clearTimeout(limit)
-    holds.delete(hold)
-    resolve()
-  }
-  const limit = setTimeout(() => {
-    console.warn('[SentCopy] Sent copy still compiling after the hold limit, releasing its source files')
-    release()
-  }, SENT_COPY_HOLD_MAX_MS).unref()
   holds.add(hold)
-  done.then(release, release)
 }
 
 /** A folder counts as held when a held file lies in it. */
