@@ -139,5 +139,5 @@ function followSavedCredentials(accountId: number): boolean {
   forgetSignInGate(accountId)
   const stored = getStoredCredentialsForMailAccount(accountId)
   noteMailboxIdentity(accountId, stored)
-  return noteConnectionCredentials(accountId, stored) === 'changed'
+  return noteConnectionCredentials(accountId, stored)
 }

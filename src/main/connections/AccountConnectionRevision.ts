@@ -1,3 +1,4 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { imapGate, type SignInCredentials } from './AccountSignInGate.ts'
 
 /**
@@ -17,30 +18,19 @@ const listeners = new Set<(change: ConnectionSettingsChange) => void>()
 
 /**
  * Notes the credentials as they are stored now; call it in the same turn as the write or read
- * them. Listeners hear of a change before this returns.
+ * them. Returns whether they have changed, of which listeners have heard by then.
  */
-export function noteConnectionCredentials(
-  accountId: unknown,
-  credentials: SignInCredentials,
-): 'first' | 'unchanged' | 'changed' {
-  const id = Number(accountId)
-  if (!(id > 0)) return 'unchanged'
+export function noteConnectionCredentials(accountId: number, credentials: SignInCredentials): boolean {
   const fingerprint = credentials ? imapGate.fingerprint(credentials) : ''
-  const noted = fingerprints.get(id)
-  if (fingerprint === noted) return 'unchanged'
-  fingerprints.set(id, fingerprint)
-  if (noted === undefined) return 'first'
+  const noted = fingerprints.get(accountId)
+  fingerprints.set(accountId, fingerprint)
+  if (noted === undefined || noted === fingerprint) return false
 
-  const change = { accountId: id, revision: connectionRevision(id) + 1 }
-  revisions.set(id, change.revision)
-  for (const listener of [...listeners]) {
-    try {
-      listener(change)
-    } catch (error) {
-      console.error('[connection-revision] listener failed:', error)
-    }
-  }
-  return 'changed'
+  const change = { accountId, revision: connectionRevision(accountId) + 1 }
+  revisions.set(accountId, change.revision)
+  for (const listener of [...listeners])
+    guarded('[connection-revision] listener failed:', () => listener(change))
+  return true
 }
 
 export function connectionRevision(accountId: number): number {
@@ -53,18 +43,18 @@ export function revisionForBuild(accountId: number, credentials: SignInCredentia
   return connectionRevision(accountId)
 }
 
-export function stampClient(client: unknown, accountId: number, revision: number): void {
-  if (typeof client === 'object' && client !== null) stamps.set(client, { accountId, revision })
+export function stampClient(client: object, accountId: number, revision: number): void {
+  stamps.set(client, { accountId, revision })
 }
 
 /** False once the account's settings changed after the client was built. */
-export function isClientCurrent(client: unknown): boolean {
-  const stamp = stampOf(client)
+export function isClientCurrent(client: object): boolean {
+  const stamp = stamps.get(client)
   return !stamp || stamp.revision === connectionRevision(stamp.accountId)
 }
 
-export function accountOfClient(client: unknown): number | null {
-  return stampOf(client)?.accountId ?? null
+export function accountOfClient(client: object): number | null {
+  return stamps.get(client)?.accountId ?? null
 }
 
 export function onConnectionSettingsChanged(
@@ -72,8 +62,4 @@ export function onConnectionSettingsChanged(
 ): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
-}
-
-function stampOf(client: unknown): ConnectionSettingsChange | undefined {
-  return typeof client === 'object' && client !== null ? stamps.get(client) : undefined
 }

@@ -84,16 +84,7 @@ export async function uidsStillInFolder(
   const { path, readOnly } = client.mailbox
   try {
     await client.mailboxOpen(path, { readOnly })
-  } catch (error) {
-    console.warn(
-      `[mailbox-view] could not select ${maskName(path)} again for uids ${wanted}:`,
-      describeImapError(error),
-    )
-    return null
-  }
-  if (!isMailboxSelected(client, path)) return null
-  try {
-    const found = await client.search({ uid: wanted }, { uid: true })
+    const found = isMailboxSelected(client, path) && (await client.search({ uid: wanted }, { uid: true }))
     return Array.isArray(found) ? new Set(found) : null
   } catch (error) {
     console.warn(

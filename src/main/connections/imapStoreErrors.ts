@@ -23,11 +23,9 @@ export class ImapCommandRejectedError extends Error {
 export class ImapCommandConnectionLostError extends Error {
   override readonly name = 'ImapCommandConnectionLostError'
   readonly code = 'NOCONNECTION'
-  readonly operation: string
 
   constructor(operation: string) {
     super(`imap ${operation} aborted: socket no longer usable`)
-    this.operation = operation
   }
 }
 

@@ -1,13 +1,12 @@
 import type { ImapFlow } from 'imapflow'
-import { errorMessage } from '#main/foundation/failures.ts'
 import { isClientCurrent } from './AccountConnectionRevision.ts'
 import { fieldsOf } from './errorFields.ts'
 import { ensureUidsInView } from './FreshMailboxView.ts'
-import { buildImapClientAsync } from './imapClientBuilder.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
 import { isMailboxSelected } from './imapMailbox.ts'
-import { closeQuietly, closeWithGrace, logClientErrors, logoutQuietly } from './imapOwnedClient.ts'
+import { closeWithGrace, logoutQuietly } from './imapOwnedClient.ts'
 import { isAccountDeleted } from './SyncState.ts'
+import { connectDedicatedClient } from './useImapflow.ts'
 import { withImapClient } from './withImapClient.ts'
 import { withMailboxLock } from './withMailboxLock.ts'
 
@@ -86,18 +85,12 @@ function connectOnce(accountId: number): Promise<Entry | null> {
 }
 
 async function connect(accountId: number): Promise<Entry | null> {
-  let client: ImapFlow | null = null
-  try {
-    client = await buildImapClientAsync(accountId)
-    if (!client) return null
-    logClientErrors(client, 'fetchMailBodyOnDemand')
-    await client.connect()
-  } catch (error) {
+  const { client, ...refusal } = await connectDedicatedClient(accountId)
+  if (!client) {
     console.warn(
-      `[fetchMailBodyOnDemand] Dedicated IMAP connection failed for account ${accountId}, falling back to shared client:`,
-      errorMessage(error),
+      `[fetchMailBodyOnDemand] No dedicated IMAP connection for account ${accountId}, falling back to shared client:`,
+      refusal,
     )
-    if (client) closeQuietly(client)
     return null
   }
   const entry: Entry = { client, refs: 0 }

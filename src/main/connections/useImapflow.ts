@@ -76,7 +76,7 @@ async function makeRoom(accountId: number, refusal: unknown): Promise<boolean> {
 
 /** Keeps a pooled client from outliving the settings it was built with. */
 export function startImapPool(): void {
-  onConnectionSettingsChanged(({ accountId }) => retireStaleImapClients(accountId))
+  onConnectionSettingsChanged(({ accountId }) => void currentEntry(accountId))
 }
 
 export async function leaseImapClient(accountId: number): Promise<ImapFlow | null> {
@@ -117,7 +117,6 @@ function isRetryableError(error: unknown): boolean {
 
 /** Leases again when the account's settings change underneath. */
 async function leaseImapClientInternalWithReason(accountId: number): Promise<BuildResult> {
-  if (!(Number(accountId) > 0)) return { client: null, cause: 'invalid-account-id' }
   for (let round = 0; round < STALE_LEASE_ROUNDS; round++) {
     const result = await leaseOnce(accountId)
     if (result !== 'stale') return result
@@ -266,10 +265,6 @@ function closeRetiredClient(client: ImapFlow): void {
   void closeWithGrace(client)
 }
 
-function retireStaleImapClients(accountId: number): void {
-  currentEntry(accountId)
-}
-
 /**
  * After a sleep, a connection may be dead without anybody noticing for minutes. Connects in
  * progress stay: they end by themselves.
@@ -325,7 +320,8 @@ export function hasPooledClient(accountId: number): boolean {
   return clientPool.get(accountId)?.client.usable === true
 }
 
-async function connectDedicatedClient(accountId: number): Promise<LeaseResult> {
+/** The same, for who goes on without one where the server allows no further connection. */
+export async function connectDedicatedClient(accountId: number): Promise<LeaseResult> {
   const built = await buildImapClientWithReason(accountId)
   if (!built.client) return built
   logPoolErrors(accountId, built.client)

@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
 
-const RECHECK_VERSION = 2
+const RECHECK_VERSION = 1
 const RECHECK_VERSION_KEY = 'smimeVerdictRecheckVersion'
 const RECHECK_DELAY_MS = 5_000
 const OLD_VERDICTS: { where: string; reset: string }[] = [
@@ -19,15 +19,6 @@ const OLD_VERDICTS: { where: string; reset: string }[] = [
     where: `smime_status = 'signed' AND smime_error = 'Opaque-signed S/MIME verification not yet implemented'`,
     reset: `smime_signature_valid = NULL, smime_error = NULL, crypto_content_status = 'pending'`,
   },
-  {
-    where: `smime_status = 'signed' AND smime_signature_valid = 0 AND smime_error LIKE '%read in more than one way%'`,
-    reset: 'smime_signature_valid = NULL, smime_error = NULL',
-  },
-  {
-    where: `pgp_signature_state = 'invalid' AND pgp_error = 'unsigned-content'`,
-    reset: `pgp_signature_state = 'pending'`,
-  },
-  { where: `crypto_content_status = 'failed'`, reset: `crypto_content_status = 'pending'` },
 ]
 
 /** Once for each installation: what an older checker got wrong is checked again. */

@@ -22,9 +22,7 @@ export const windowRequests = {
     if (!Number.isFinite(mailPid)) return console.warn('open-thread-window called without a valid mailPid')
     const subject = typeof payload.subject === 'string' ? payload.subject : null
     const contactEmail = (typeof payload.contactEmail === 'string' && payload.contactEmail.trim()) || null
-    guarded('open-thread-window handler failed', () =>
-      createThreadWindow({ ...payload, mailPid, subject, contactEmail }),
-    )
+    createThreadWindow({ ...payload, mailPid, subject, contactEmail })
   },
 
   'get-present-mail-pid': (_event, mail) => presentPidOf(mail),
@@ -39,31 +37,21 @@ export const windowRequests = {
     else console.warn('open-settings-window: no window to parent the settings window to')
   },
 
-  'open-mailaccount-setup-window': () =>
-    guarded(
-      'open-mailaccount-setup-window handler failed:',
-      () => {
-        if (refuseWhileLocked()) return false
-        const parent = getMainWindow()
-        if (parent) createMailAccountSetupWindow(parent)
-        return parent !== null
-      },
-      false,
-    ),
+  'open-mailaccount-setup-window': () => {
+    if (refuseWhileLocked()) return false
+    const parent = getMainWindow()
+    if (parent) createMailAccountSetupWindow(parent)
+    return parent !== null
+  },
 
   'open-url-in-system-browser': (_event, url) => {
     safeOpenExternal(url)
   },
 
-  'show-toast-in-main': (_event, toast) =>
-    guarded(
-      'show-toast-in-main error:',
-      () => {
-        broadcast('show-toast', toast)
-        return true
-      },
-      false,
-    ),
+  'show-toast-in-main': (_event, toast) => {
+    broadcast('show-toast', toast)
+    return true
+  },
 
   'offer-undo-in-main': (_event, done) => {
     const page = getMainWindow()?.page
@@ -84,7 +72,7 @@ export const windowRequests = {
     )
   },
 
-  'app:get-locale': () => guarded('app:get-locale error:', () => app.getLocale() || null, null),
+  'app:get-locale': () => app.getLocale() || null,
 } satisfies Handlers
 
 async function openSaveFolder(folder: unknown): Promise<boolean> {

@@ -39,8 +39,3 @@ function sizeOn(parent: AppWindow): { width: number; height: number } {
 export function currentSettingsWindow(): AppWindow | null {
   return settingsWindow
 }
-
-/** Closes it the normal way, so that its page saves and its parent is uncovered. */
-export function closeSettingsWindow(): void {
-  settingsWindow?.close()
-}

@@ -36,8 +36,6 @@ const ALL_SOUNDS = (
 }))
 
 let player: ChildProcess | null = null
-/** By their place in the list, as base64. */
-const chimes = new Map<number, string>()
 
 const SAMPLE_RATE = 22_050
 const CHIME_SECONDS = 0.5
@@ -91,9 +89,7 @@ async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: numb
   // Its first time takes a moment, for which whatever made the sound must not wait.
   await nextTurn()
   player ??= startPlayer()
-  const spare = chimes.get(place) ?? chime(place).toString('base64')
-  chimes.set(place, spare)
-  player.stdin!.write(`${paths.linux}\n${spare}\n`)
+  player.stdin!.write(`${paths.linux}\n${chime(place).toString('base64')}\n`)
   return true
 }
 

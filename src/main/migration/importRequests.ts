@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { closeSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
@@ -85,7 +85,7 @@ function withoutRawData<Answer>(answer: Answer): Answer {
 function openWizard(): boolean {
   const window = getMainWindow()
   if (!window) return false
-  closeSettingsWindow()
+  currentSettingsWindow()?.close()
   revealMainWindow()
   sendTo(window.page, 'open-migration-wizard')
   return true

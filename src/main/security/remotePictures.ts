@@ -74,7 +74,7 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
   while (share.loading >= MAX_AT_ONCE) await new Promise<void>(resolve => share.waiting.push(resolve))
   share.loading++
   try {
-    const { response } = await requestGuardedHttps(address, {
+    const response = await requestGuardedHttps(address, {
       timeoutMs: TIMEOUT_MS,
       allowHttp: true,
       maxRedirects: 5,

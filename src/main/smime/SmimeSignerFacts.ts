@@ -28,25 +28,13 @@ export function smimeSignerFacts(fingerprint: string): SignerInfo | typeof NOT_F
 }
 
 /** For rules and smart folders. Reads the certificate only when the columns do not decide; never "loading". */
-export function smimeSignatureKindOf(mail: {
-  smimeStatus: SmimeVerdictInput['status']
-  smimeSignatureValid: SmimeVerdictInput['signatureValid']
-  smimeSignedBy: SmimeVerdictInput['signedBy']
-  senderAddress: SmimeVerdictInput['senderAddress']
-  receivedAt?: number | null
-}): SmimeVerdict['kind'] {
-  const input = {
-    ...mail,
-    status: mail.smimeStatus,
-    signatureValid: mail.smimeSignatureValid,
-    signedBy: mail.smimeSignedBy,
-  }
-  const { kind } = describeSmimeSignature(input)
+export function smimeSignatureKindOf(mail: Omit<SmimeVerdictInput, 'signer'>): SmimeVerdict['kind'] {
+  const { kind } = describeSmimeSignature(mail)
   if (kind !== 'loading') return kind
   const signer = guarded(
     '[SmimeSignerFacts] certificate lookup failed:',
-    () => smimeSignerFacts(input.signedBy ?? ''),
+    () => smimeSignerFacts(mail.signedBy ?? ''),
     NOT_FOUND,
   )
-  return describeSmimeSignature({ ...input, signer }).kind
+  return describeSmimeSignature({ ...mail, signer }).kind
 }

@@ -79,12 +79,8 @@ await requests['smime:import-pkcs12'](NOBODY, {
 async function receive(message: string, senderAddress = BOB) {
   const result = await processIncomingSMIME(Buffer.from(message), 1, { senderAddress })
   const signature = 'signatureValid' in result ? result : undefined
-  const columns = {
-    smimeStatus: result.status,
-    smimeSignatureValid: signature?.signatureValid,
-    smimeSignedBy: signature?.signerFingerprint,
-  }
-  return () => smimeSignatureKindOf({ ...columns, senderAddress })
+  const { signatureValid, signerFingerprint: signedBy } = signature ?? {}
+  return () => smimeSignatureKindOf({ status: result.status, signatureValid, signedBy, senderAddress })
 }
 
 test('every kind of signature that openssl makes gets its own verdict', async () => {

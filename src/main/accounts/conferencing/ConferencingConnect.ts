@@ -1,3 +1,4 @@
+import { textOf } from '#main/connections/errorFields.ts'
 import type { Integration } from '#main/foundation/records/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -132,8 +133,4 @@ function tokenFields(tokens: OAuthTokens) {
     oauth_expiry: expiryOf(tokens) ?? null,
     oauth_scopes: textOf(tokens.scope) || null,
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }

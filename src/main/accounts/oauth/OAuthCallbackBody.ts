@@ -2,12 +2,7 @@ import type { IncomingMessage } from 'node:http'
 
 const OAUTH_CALLBACK_MAX_BODY_BYTES = 65_536
 
-/** The fields of a callback that comes as a form. Fails for a body over the limit. */
-export async function readOAuthFormBody(request: IncomingMessage): Promise<URLSearchParams> {
-  return new URLSearchParams(await readOAuthCallbackBody(request))
-}
-
-/** The request stays open when its body is too large, so that it can still be answered. */
+/** Fails for a body over the limit. The request stays open then, so that it can still be answered. */
 export function readOAuthCallbackBody(request: IncomingMessage): Promise<string> {
   return new Promise((resolve, reject) => {
     let chunks: Buffer[] = []

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { opener } from '#platform/opener.ts'
 import type { OAuthTokens } from '../channels.ts'
-import { readOAuthFormBody } from './OAuthCallbackBody.ts'
+import { readOAuthCallbackBody } from './OAuthCallbackBody.ts'
 import { sendCallbackPage } from './OAuthCallbackPage.ts'
 import { generatePkcePair, type PkcePair } from './OAuthPkce.ts'
 import { generateOAuthState, isExpectedOAuthState } from './OAuthState.ts'
@@ -102,7 +102,7 @@ function callbackHandler(
     let fields = url.searchParams
     if (request.method?.toUpperCase() === 'POST') {
       try {
-        fields = await readOAuthFormBody(request)
+        fields = new URLSearchParams(await readOAuthCallbackBody(request))
       } catch {
         return answer(response, 413, 'Payload too large.')
       }

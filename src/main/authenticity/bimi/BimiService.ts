@@ -11,13 +11,7 @@ import { answerOf, type BimiOutcome, bimiLookupDomain, cacheBimiResult, readCach
 
 const DOWNLOAD_TIMEOUT_MS = 10_000
 const MAX_VMC_BYTES = 102_400
-const MAX_CONCURRENT_LOOKUPS = 10
 
-const pendingLookups = new Map<string, Promise<BimiLookupResult>>()
-const waitQueue: (() => void)[] = []
-let activeLookups = 0
-
-const cached = (domain: string) => guarded('[BIMI] Cache read failed:', () => readCachedBimi(domain))
 const isEnforcing = (policy: string | null | undefined) => policy === 'quarantine' || policy === 'reject'
 
 /** The logo for a mail that passed DMARC under an enforcing policy. Never rejects. */
@@ -29,14 +23,7 @@ export async function lookupBimi(
   if (dmarcResult !== 'pass') return answerOf({ status: 'ineligible' })
   if (!readSetting(authenticitySettings.showBrandLogos)) return answerOf({ status: 'disabled' })
   const domain = bimiLookupDomain(fromDomain)
-  if (!domain) return answerOf({ status: 'ineligible' })
-  const lookup =
-    pendingLookups.get(domain) ??
-    lookUp(domain, dmarcPolicy)
-      .then(answerOf)
-      .finally(() => pendingLookups.delete(domain))
-  pendingLookups.set(domain, lookup)
-  return lookup
+  return answerOf(domain ? await lookUp(domain, dmarcPolicy) : { status: 'ineligible' })
 }
 
 /** Only what an earlier lookup stored, however old. */
@@ -48,18 +35,13 @@ export async function lookupBimiCacheOnly(name: string): Promise<BimiLookupResul
 }
 
 async function lookUp(domain: string, statedPolicy: string | null | undefined): Promise<BimiOutcome> {
-  const known = await cached(domain)
+  const known = await guarded('[BIMI] Cache read failed:', () => readCachedBimi(domain))
   if (known) return known
   // Not stored: it would keep the logo away for a week.
   if (!networkMonitor.isOnline) return { status: 'error' }
-  if (activeLookups < MAX_CONCURRENT_LOOKUPS) activeLookups++
-  else await new Promise<void>(resolve => waitQueue.push(resolve))
   const outcome = await askNetwork(domain, statedPolicy).catch(
     (error): BimiOutcome => ({ status: 'error', error: errorMessage(error) }),
   )
-  const next = waitQueue.shift()
-  if (next) next()
-  else activeLookups--
   await guarded('[BIMI] Cache write failed:', () => cacheBimiResult(domain, outcome))
   return outcome
 }
@@ -99,7 +81,7 @@ async function certifiedLogo(url: string, domain: string): Promise<Buffer | unde
 }
 
 async function download(url: string, maxBytes: number, wantedType?: RegExp): Promise<Buffer> {
-  const { response } = await requestGuardedHttps(url, { timeoutMs: DOWNLOAD_TIMEOUT_MS })
+  const response = await requestGuardedHttps(url, { timeoutMs: DOWNLOAD_TIMEOUT_MS })
   const type = response.headers['content-type'] ?? ''
   if (response.statusCode === 200 && (wantedType?.test(type) ?? true))
     return readBodyWithLimit(response, maxBytes)

@@ -88,7 +88,7 @@ function failureOf(method: UnsubscribeMethod, error: unknown): Attempt {
 
 /** RFC 8058: the status alone decides, and a 303 points at a confirmation page that nobody needs. */
 async function postOneClickUnsubscribe(url: string): Promise<Attempt> {
-  const { response } = await requestGuardedHttps(url, {
+  const response = await requestGuardedHttps(url, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded', 'User-Agent': 'Pendravell' },
     body: 'List-Unsubscribe=One-Click',

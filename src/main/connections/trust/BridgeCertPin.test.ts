@@ -71,13 +71,13 @@ test('a bridge is pinned on first contact; another certificate hears nothing unt
 test('connections that start together fetch and store one pin', async () => {
   const id = saveBridgeAccount({ incoming_port: dovecot.port, incoming_starttls: true })
   const records = [1, 2, 3].map(() => ({ ...accounts.stored.get(id) }))
-  const outcomes = await Promise.all(records.map(ensureBridgeCertPinned))
-  assert.deepEqual(outcomes.toSorted(), ['already-pinned', 'already-pinned', 'pinned'])
+  await Promise.all(records.map(ensureBridgeCertPinned))
   assert.deepEqual(new Set(records.map(record => record.bridge_cert_sha256)), new Set([fingerprint(first)]))
 
   const unsaved = { ...accounts.stored.get(id), mail_account_id: 0, bridge_cert_pem: '' }
-  assert.equal(await ensureBridgeCertPinned(unsaved), 'pinned-in-memory')
-  assert.equal(await ensureBridgeCertPinned({ ...unsaved, incoming_starttls: false }), 'not-applicable')
+  const withoutTls = { ...unsaved, incoming_starttls: false }
+  await Promise.all([unsaved, withoutTls].map(ensureBridgeCertPinned))
+  assert.deepEqual([unsaved.bridge_cert_sha256, withoutTls.bridge_cert_pem], [fingerprint(first), ''])
 })
 
 test('while the pin cannot be read, no other certificate is trusted in its place', async t => {
@@ -86,7 +86,8 @@ test('while the pin cannot be read, no other certificate is trusted in its place
   t.mock.method(accountServices(), 'getBridgeCertForMailAccount', () => {
     throw new Error('disk I/O error')
   })
-  assert.deepEqual([await ensureBridgeCertPinned(record), record.bridge_cert_pem], ['probe-failed', ''])
+  await ensureBridgeCertPinned(record)
+  assert.equal(record.bridge_cert_pem, '')
 })
 
 test('a bridge is reached at a loopback address in digits only', async () => {

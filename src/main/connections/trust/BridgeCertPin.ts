@@ -15,8 +15,6 @@ import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 /** The message of the error with which a bridge account on a foreign host is refused. */
 export const PROTON_BRIDGE_HOST_NOT_LOOPBACK = 'PROTON_BRIDGE_HOST_NOT_LOOPBACK'
 
-type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'probe-failed'
-
 export interface BridgeCertificateStatus {
   /** The pinned fingerprint and when it was pinned. */
   pinned?: string
@@ -34,8 +32,6 @@ export type BridgeTrustResult =
       current?: string
     }
 
-const probesInFlight = new Map<number, Promise<BridgeCertificate>>()
-
 /** Such an account could never connect, and must not: a name may be answered with a foreign address. */
 export function hasForeignBridgeHost(
   credentials: Partial<MailAccountCredentials> | null | undefined,
@@ -49,48 +45,37 @@ export function hasForeignBridgeHost(
  * fetches it when there is none. The record's own pin is trusted: one that a page sent goes
  * through the credentials store first. Never fails; without a pin the connection is refused.
  */
-export async function ensureBridgeCertPinned(
-  credentials: Partial<MailAccountCredentials> | null | undefined,
-): Promise<PinOutcome> {
-  if (!credentials || !isLocalBridge(credentials)) return 'not-applicable'
-  if (!credentials.incoming_secure && !starttlsFromRow(credentials, 'incoming')) return 'not-applicable'
-  if (credentials.bridge_cert_pem && credentials.bridge_cert_sha256) return 'already-pinned'
+export async function ensureBridgeCertPinned(credentials: Partial<MailAccountCredentials>): Promise<void> {
+  const isOverTls = credentials.incoming_secure || starttlsFromRow(credentials, 'incoming')
+  if (!isLocalBridge(credentials) || !isOverTls) return
+  if (credentials.bridge_cert_pem && credentials.bridge_cert_sha256) return
 
   const accountId = Number(credentials.mail_account_id) || 0
   try {
-    return await (accountId > 0 ? pinForAccount(accountId, credentials) : pinInMemory(credentials))
+    const pin = await (accountId > 0 ? pinOfAccount(accountId, credentials) : probe(credentials))
+    credentials.bridge_cert_pem = pin.pem
+    credentials.bridge_cert_sha256 = pin.sha256
   } catch (error) {
     const account = accountId > 0 ? ` for account ${accountId}` : ''
     console.warn(`[BridgeCertPin] Could not fetch the Bridge certificate${account}: ${errorMessage(error)}`)
-    return 'probe-failed'
   }
-}
-
-async function pinInMemory(credentials: Partial<MailAccountCredentials>): Promise<PinOutcome> {
-  putPin(credentials, await probe(credentials))
-  return 'pinned-in-memory'
 }
 
 /** Throws also when the stored pin cannot be read: whatever answers on the port would pass for the bridge. */
-async function pinForAccount(
+async function pinOfAccount(
   accountId: number,
   credentials: Partial<MailAccountCredentials>,
-): Promise<PinOutcome> {
+): Promise<BridgeCertificate> {
   const { getBridgeCertForMailAccount, setBridgeCertForMailAccount } = accountServices()
   const stored = getBridgeCertForMailAccount(accountId)
-  if (stored) {
-    putPin(credentials, stored)
-    return 'already-pinned'
-  }
-  const presented = await sharedProbe(accountId, credentials)
-  const written = setBridgeCertForMailAccount(accountId, presented, { onlyIfUnpinned: true })
-  // Another connection's probe may have been first: its pin wins.
-  const pin = getBridgeCertForMailAccount(accountId)
-  putPin(credentials, pin ?? presented)
-  if (!pin) return 'pinned-in-memory'
-  if (!written) return 'already-pinned'
-  console.info(`[BridgeCertPin] Pinned the Bridge certificate for account ${accountId}: ${pin.sha256}`)
-  return 'pinned'
+  if (stored) return stored
+  const presented = await probe(credentials)
+  if (setBridgeCertForMailAccount(accountId, presented, { onlyIfUnpinned: true }))
+    console.info(
+      `[BridgeCertPin] Pinned the Bridge certificate for account ${accountId}: ${presented.sha256}`,
+    )
+  // Another connection may have been first: its pin wins.
+  return getBridgeCertForMailAccount(accountId) ?? presented
 }
 
 /** The pin beside what the bridge presents now; nothing for an account without a local bridge. */
@@ -143,11 +128,6 @@ function localBridgeCredentials(accountId: number): MailAccountCredentials | nul
   return credentials && isLocalBridge(credentials) ? credentials : null
 }
 
-function putPin(credentials: Partial<MailAccountCredentials>, { pem, sha256 }: BridgeCertificate): void {
-  credentials.bridge_cert_pem = pem
-  credentials.bridge_cert_sha256 = sha256
-}
-
 function probe(credentials: Partial<MailAccountCredentials>): Promise<BridgeCertificate> {
   return probeBridgeCertificate({
     host: credentials.incoming_server ?? '',
@@ -155,16 +135,4 @@ function probe(credentials: Partial<MailAccountCredentials>): Promise<BridgeCert
     secure: Boolean(credentials.incoming_secure),
     starttls: starttlsFromRow(credentials, 'incoming'),
   })
-}
-
-function sharedProbe(
-  accountId: number,
-  credentials: Partial<MailAccountCredentials>,
-): Promise<BridgeCertificate> {
-  let running = probesInFlight.get(accountId)
-  if (!running) {
-    running = probe(credentials).finally(() => probesInFlight.delete(accountId))
-    probesInFlight.set(accountId, running)
-  }
-  return running
 }

@@ -7,7 +7,7 @@ import { mailTrustAnchorsSettled, warmMailTrustAnchors } from './MailTrustAnchor
 test('connections wait three seconds at most for the reader of the system store', async () => {
   await mailTrustAnchorsSettled()
   mock.timers.enable({ apis: ['setTimeout'] })
-  const startWorker = mock.fn(() => Object.assign(new EventEmitter(), { unref() {} }) as unknown as Worker)
+  const startWorker = mock.fn(() => new EventEmitter() as unknown as Worker)
   const settled = mock.fn()
   assert.equal(warmMailTrustAnchors(startWorker), warmMailTrustAnchors(startWorker))
   assert.equal(startWorker.mock.callCount(), 1)

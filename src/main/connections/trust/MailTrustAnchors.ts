@@ -4,7 +4,6 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#platform/workerEntry.ts'
-import type { SystemRootsAnswer } from './systemRootsReader.ts'
 
 /**
  * The roots that mail connections trust: the built-in public ones and whatever the operating
@@ -24,7 +23,6 @@ const TAG = '[MailTrustAnchors]'
 
 let anchors: string[] | null | undefined
 let warmUp: Promise<void> | undefined
-let workerReadMs: number | undefined
 
 /**
  * The list for a connection, or null when the system adds nothing: the default then applies,
@@ -32,16 +30,17 @@ let workerReadMs: number | undefined
  */
 export function mailTrustAnchors(): string[] | null {
   if (anchors === undefined) anchors = buildTrustAnchors()
-  return anchors && [...anchors]
+  return anchors
 }
 
 let built: { anchors: string[]; context: SecureContext } | null = null
 
 /** For every connection that trusts the list: hundreds of certificates take long to read, and as long to forget. */
 export function mailSecureContext(): SecureContext | undefined {
-  if (!mailTrustAnchors() || !anchors) return undefined
-  if (built?.anchors !== anchors)
-    built = { anchors, context: createSecureContext({ ca: anchors, minVersion: MAIL_TLS_VERSION }) }
+  const trusted = mailTrustAnchors()
+  if (!trusted) return undefined
+  if (built?.anchors !== trusted)
+    built = { anchors: trusted, context: createSecureContext({ ca: trusted, minVersion: MAIL_TLS_VERSION }) }
   return built.context
 }
 
@@ -58,9 +57,8 @@ function buildTrustAnchors(readSystem = () => getCACertificates('system')): stri
       return true
     })
     const elapsed = Math.round(performance.now() - started)
-    const offThread = workerReadMs === undefined ? '' : `, read off the main thread in ${workerReadMs} ms`
     console.info(
-      `${TAG} ${added.length} certificates of the system beside ${builtIn.length} built in (${elapsed} ms${offThread})`,
+      `${TAG} ${added.length} certificates of the system beside ${builtIn.length} built in (${elapsed} ms)`,
     )
     return added.length > 0 ? [...builtIn, ...added] : null
   } catch (error) {
@@ -101,35 +99,17 @@ function comparable(pem: string): string {
 export function warmMailTrustAnchors(startWorker = startReader): Promise<void> {
   warmUp ??= new Promise(resolve => {
     setTimeout(resolve, WARM_UP_LIMIT_MS).unref()
-    const failed = (what: string, reason: unknown) => {
-      console.warn(`${TAG} ${what}:`, reason)
-      resolve()
-    }
-    try {
-      const worker = startWorker()
-      worker.unref()
-      worker.on('message', (answer: SystemRootsAnswer) => {
-        if (!answer.ok) {
-          failed(
-            'reading the system certificate store in a worker failed, the first mail connection reads it',
-            answer.error,
-          )
-          return
-        }
-        workerReadMs = Math.round(answer.elapsed)
-        mailTrustAnchors()
-        resolve()
-      })
-      worker.on('error', error =>
-        failed('certificate store worker failed, the first mail connection reads the store', String(error)),
-      )
-      worker.on('exit', () => resolve())
-    } catch (error) {
-      failed(
-        'could not start the certificate store worker, the first mail connection reads the store',
+    const worker = startWorker()
+    worker.on('error', error =>
+      console.warn(
+        `${TAG} certificate store worker failed, the first mail connection reads the store:`,
         String(error),
-      )
-    }
+      ),
+    )
+    worker.on('exit', code => {
+      if (code === 0) mailTrustAnchors()
+      resolve()
+    })
   })
   return warmUp
 }

@@ -115,8 +115,7 @@ test('a name that leads elsewhere once it was checked is refused when it connect
 })
 
 test('redirects keep to the rules of the first address', async () => {
-  const { finalUrl } = await requestGuardedHttps(`${https}/count/3`, options)
-  assert.equal(finalUrl, `${https}/count/0`)
+  assert.equal((await requestGuardedHttps(`${https}/count/3`, options)).statusCode, 200)
   const REFUSED = 'OUTBOUND_REDIRECT_REFUSED'
   const refusals: [path: string, message: string, more?: Partial<GuardedRequest>][] = [
     ['/count/4', REFUSED],
@@ -136,10 +135,10 @@ test('redirects keep to the rules of the first address', async () => {
   }
   await assert.rejects(assertPublicHttpTarget('ftp://a.test/'), refused('OUTBOUND_URL_INVALID'))
 
-  const { response } = await requestGuardedHttps(`${https}/redirect?304,/`, options)
+  const response = await requestGuardedHttps(`${https}/redirect?304,/`, options)
   assert.equal(response.statusCode, 304)
   const mixed = { ...options, allowHttp: true }
-  assert.equal((await requestGuardedHttps(`${https}/redirect?302,${http}/`, mixed)).finalUrl, `${http}/`)
+  assert.equal((await requestGuardedHttps(`${https}/redirect?302,${http}/`, mixed)).statusCode, 200)
 })
 
 test('a POST stays one through redirects, and a 303 is its outcome', async () => {
@@ -150,7 +149,7 @@ test('a POST stays one through redirects, and a 303 is its outcome', async () =>
     assert.deepEqual(requests, ['POST https /redirect Ünsubscribe', 'POST https /done Ünsubscribe'])
   }
   requests.length = 0
-  const { response } = await requestGuardedHttps(`${https}/redirect?303,/done`, post)
+  const response = await requestGuardedHttps(`${https}/redirect?303,/done`, post)
   assert.equal(response.statusCode, 303)
   await requestGuardedHttps(`${https}/redirect?303,/page`, options)
   assert.deepEqual(requests.slice(1), ['GET https /redirect', 'GET https /page'])
@@ -158,7 +157,7 @@ test('a POST stays one through redirects, and a 303 is its outcome', async () =>
 
 test('a body is bounded in size and time', async () => {
   const read = async (path: string, maxBytes: number, timeoutMs = 5_000) => {
-    const { response } = await requestGuardedHttps(https + path, { ...options, timeoutMs })
+    const response = await requestGuardedHttps(https + path, { ...options, timeoutMs })
     return (await readBodyWithLimit(response, maxBytes)).length
   }
   assert.equal(await read('/', 100), 100)
@@ -176,5 +175,5 @@ test('a body is bounded in size and time', async () => {
 test('a source that the caller vouches for may stand in the local network', async () => {
   const target = http.replace('a.test', '127.0.0.1')
   const request = { timeoutMs: 5_000, allowHttp: true, allowPrivateAddresses: true }
-  assert.equal((await requestGuardedHttps(target, request)).response.statusCode, 200)
+  assert.equal((await requestGuardedHttps(target, request)).statusCode, 200)
 })

@@ -31,12 +31,6 @@ export interface GuardedRequest {
   lookup?: LookupFunction
 }
 
-/** The body is still unread: use `readBodyWithLimit` or `discardBody`. */
-interface GuardedResponse {
-  response: IncomingMessage
-  finalUrl: string
-}
-
 type ResolveAll = (
   hostname: string,
   options: LookupAllOptions,
@@ -58,7 +52,8 @@ const CUT_SHORT_CODES: unknown[] = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE']
 
 const guardedLookup = createGuardedLookup()
 
-export async function requestGuardedHttps(target: string, options: GuardedRequest): Promise<GuardedResponse> {
+/** The body is still unread: use `readBodyWithLimit` or `discardBody`. */
+export async function requestGuardedHttps(target: string, options: GuardedRequest): Promise<IncomingMessage> {
   const { allowHttp = false, allowPrivateAddresses = false, maxRedirects = DEFAULT_REDIRECTS } = options
   const schemes = allowHttp ? ['https:', 'http:'] : ['https:']
   const deadline = AbortSignal.timeout(options.timeoutMs)
@@ -82,7 +77,7 @@ export async function requestGuardedHttps(target: string, options: GuardedReques
     const status = response.statusCode ?? 0
     // After anything but a GET, a 303 leads to a page about the work done: it is the outcome itself.
     const isFinal = !REDIRECT_STATUSES.includes(status) || (status === 303 && method !== 'GET')
-    if (isFinal) return { response, finalUrl: url.href }
+    if (isFinal) return response
     discardBody(response)
     const { location } = response.headers
     if (!location || hop >= maxRedirects) throw new Error(REDIRECT_REFUSED)

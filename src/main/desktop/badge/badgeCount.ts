@@ -2,6 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { indexHint } from '#main/threads/indexHint.ts'
 import { dockSettings } from '../settings.ts'
 
 const IS_COUNTED = `ifnull(b.special_use, '') NOT IN ('trash', 'junk', 'spam', 'drafts', 'sent', 'archive', 'flagged', 'important', 'all')
@@ -25,29 +26,20 @@ export async function getTotalUnreadCount(): Promise<number> {
   const folders = Object.hasOwn(FOLDERS, source) ? FOLDERS[source] : FOLDERS.all
   const isUnread = readSetting(dockSettings.badgeCountType) !== 'total'
   const state = isUnread ? 'AND m.is_seen = 0' : ''
-  const count = async (hint: (index: string) => string) => {
-    const row = await dbAsync.get<{ count: number }>(
-      `SELECT (
-         SELECT count(*) FROM mailboxes b CROSS JOIN mails m ${isUnread ? hint('idx_mails_mailbox_seen_date') : ''}
-         WHERE m.mailbox_id = b.id AND ${folders} ${state}
-       ) - (
-         SELECT count(*) FROM mails m ${hint('idx_mails_reaction_parent')} CROSS JOIN mailboxes b
-         WHERE m.is_reaction = 1 AND b.id = m.mailbox_id AND ${folders} ${state}
-       ) AS count`,
-      [
-        {
-          accountIds: JSON.stringify(readSetting(dockSettings.badgeAccountIds).map(Number)),
-          mailboxIds: JSON.stringify(readSetting(dockSettings.badgeMailboxIds)),
-        },
-      ],
-    )
-    return row?.count ?? 0
-  }
-  try {
-    return await count(index => `INDEXED BY ${index}`)
-  } catch (error) {
-    if (!/no such index|no query solution/.test(String(error))) throw error
-    console.warn('[badge] index hint unavailable, falling back to a query without it:', String(error))
-    return count(() => '')
-  }
+  const row = await dbAsync.get<{ count: number }>(
+    `SELECT (
+       SELECT count(*) FROM mailboxes b CROSS JOIN mails m ${isUnread ? indexHint('idx_mails_mailbox_seen_date') : ''}
+       WHERE m.mailbox_id = b.id AND ${folders} ${state}
+     ) - (
+       SELECT count(*) FROM mails m ${indexHint('idx_mails_reaction_parent')} CROSS JOIN mailboxes b
+       WHERE m.is_reaction = 1 AND b.id = m.mailbox_id AND ${folders} ${state}
+     ) AS count`,
+    [
+      {
+        accountIds: JSON.stringify(readSetting(dockSettings.badgeAccountIds).map(Number)),
+        mailboxIds: JSON.stringify(readSetting(dockSettings.badgeMailboxIds)),
+      },
+    ],
+  )
+  return row?.count ?? 0
 }

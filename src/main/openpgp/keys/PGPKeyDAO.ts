@@ -135,14 +135,6 @@ export function listKeysByKeyIds(keyIds: readonly string[]): KeyRow[] {
   })
 }
 
-/** Those of earlier versions, which did not store all that a key says. */
-export function listKeysToReadAgain(): KeyRow[] {
-  return select(
-    `WHERE armored_key IS NOT NULL
-       AND (algorithm IS NULL OR is_private = 1 AND more_emails_json IS NULL OR label GLOB 'Autocrypt*: *@*')`,
-  )
-}
-
 /** Returns the new row's id. Throws when the fingerprint has a row of that kind. */
 export function insert(key: NewKey): number {
   const now = nowSeconds()

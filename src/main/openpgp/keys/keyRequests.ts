@@ -14,7 +14,7 @@ import { generateKey, importKey } from './keyImport.ts'
 import { keyForPage, keysForPage } from './keyRecords.ts'
 import { refreshKeyFromKeyserver, searchKeyserver } from './keyserver.ts'
 import * as keys from './PGPKeyDAO.ts'
-import { analyzeArmoredKey, unlockPrivateKey, userIdFor } from './PGPManager.ts'
+import { analyzeArmoredKey, unlockPrivateKey } from './PGPManager.ts'
 import { describeRecipientKeys } from './PgpRecipientKeyLookup.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
@@ -158,18 +158,16 @@ async function namesAddress({ armored_key }: keys.KeyRow, address: string | null
   return (await analyzeArmoredKey(armored_key)).addresses.includes(address)
 }
 
-async function revalidate({ id, armored_key, is_private, updated_at, ...key }: keys.KeyRow): Promise<void> {
+async function revalidate({ id, armored_key, is_private, updated_at }: keys.KeyRow): Promise<void> {
   if (!armored_key) throw new Error(t('mainProcess.pgp.noKeyMaterialForValidation'))
-  const { validation, addresses, userIDs } = await analyzeArmoredKey(armored_key)
+  const { validation, addresses } = await analyzeArmoredKey(armored_key)
   const more = is_private && { more_emails_json: JSON.stringify(addresses) }
-  // An earlier version named keys after the way by which they had come.
-  const name = key.label?.startsWith('Autocrypt') && { label: userIdFor(key.email ?? '', userIDs) }
-  keys.update(id, { ...validation, ...more, ...name, updated_at })
+  keys.update(id, { ...validation, ...more, updated_at })
 }
 
-/** Judges the stored keys that were never judged, or not in full. */
+/** Judges the stored keys that were never judged. */
 export async function backfillKeyValidation(): Promise<void> {
-  const unjudged = keys.listKeysToReadAgain()
+  const unjudged = keys.list().filter(key => key.armored_key && key.algorithm === null)
   if (unjudged.length === 0) return
   console.info(`[PGP] Backfilling validation for ${unjudged.length} keys...`)
   for (const key of unjudged)

@@ -49,9 +49,9 @@ function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationConte
   )
   const smimeSignatureKind = once(() =>
     smimeSignatureKindOf({
-      smimeStatus: mail.smime_status,
-      smimeSignatureValid: mail.smime_signature_valid,
-      smimeSignedBy: mail.smime_signed_by,
+      status: mail.smime_status,
+      signatureValid: mail.smime_signature_valid,
+      signedBy: mail.smime_signed_by,
       senderAddress: displayedSenderAddress(mail.mail_from),
       receivedAt: date,
     }),

@@ -113,7 +113,6 @@ function buildEvaluationContext(row: Row): ConditionFacts {
     cryptoContentStatus: mail.crypto_content_status,
   }
   const hasBody = 'mail_body' in row
-  const smime = { smimeStatus: mail.smime_status, smimeSignatureValid: mail.smime_signature_valid }
   return {
     mail,
     mailAccountId: mail.mail_account_id,
@@ -139,12 +138,14 @@ function buildEvaluationContext(row: Row): ConditionFacts {
     pgpSignatureValid: mail.pgp_signature_valid,
     pgpSignatureState: mail.pgp_signature_state,
     pgpSignatureReasons: mail.pgp_error,
-    ...smime,
+    smimeStatus: mail.smime_status,
+    smimeSignatureValid: mail.smime_signature_valid,
     smimeSignatureKind:
       mail.smime_status &&
       smimeSignatureKindOf({
-        ...smime,
-        smimeSignedBy: mail.smime_signed_by,
+        status: mail.smime_status,
+        signatureValid: mail.smime_signature_valid,
+        signedBy: mail.smime_signed_by,
         senderAddress: displayedSenderAddress(mail.mail_from),
         receivedAt: receivedAtOf(row.date),
       }),

@@ -77,7 +77,7 @@ async function cachedList(
 }
 
 async function download(url: string, allowPrivateAddresses: boolean): Promise<Buffer> {
-  const { response } = await requestGuardedHttps(url, {
+  const response = await requestGuardedHttps(url, {
     timeoutMs: FETCH_TIMEOUT_MS,
     allowHttp: true,
     allowPrivateAddresses,
