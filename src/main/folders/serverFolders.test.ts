@@ -6,6 +6,7 @@ import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
 import { deleteMails } from '#main/actions/delete/deleteMails.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
+import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { forEachMailOf } from '#main/backup/mailFiles/exportedMails.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { leaseImapClient, releaseImapClient } from '#main/connections/useImapflow.ts'
@@ -44,7 +45,7 @@ import { syncSentByMessageId } from './MailSingleSyncDAO.ts'
 import { createFolder } from './operations/createFolder.ts'
 import { deleteMailboxFolder, describeFolderDeletion } from './operations/deleteFolder.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
-import { foldersNamedBy, readRules } from './operations/storedReferences.ts'
+import { foldersNamedBy } from './operations/storedReferences.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -106,7 +107,7 @@ test('a rename takes along the folders below, their mails and all that names the
   assert.deepEqual(hidden, ['仕事/2026'], 'other programs show the same folders as before')
   assert.deepEqual(pidsOf(account.rows('仕事/2026/Mai')), [pid])
   assert.deepEqual(
-    readRules().flatMap(rule => foldersNamedBy(rule.conditions, rule.actions)),
+    listAutomationRules().flatMap(rule => foldersNamedBy(rule.conditions, rule.actions)),
     ['Bürostuhl', '仕事', '仕事/2026'].map(id),
   )
   assert.deepEqual(savedSearchRequests['saved-searches:get'](NOBODY, search.id)?.criteria, {

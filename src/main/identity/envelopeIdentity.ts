@@ -19,16 +19,11 @@ export function identityOfEnvelope(envelope: Envelope): string {
   return envelope ? storedMessageIdOf(envelope) : ''
 }
 
-/** The ids that a mail without Message-ID may be stored under. Only to recognise rows, never to store one. */
-function fallbackIdsOfEnvelope(envelope: Envelope): string[] {
-  if (!envelope || messageIdOf(envelope)) return []
-  return [generateFallbackFullMessageId(envelope), legacyFallbackMessageId(envelope)]
-}
-
-/** Every id that a row of the mail may be stored under. */
+/** Every id that a row of the mail may be stored under. Only to recognise rows, never to store one. */
 export function identitiesOfEnvelope(envelope: Envelope): string[] {
   const messageId = messageIdOf(envelope)
-  return messageId ? [messageId] : fallbackIdsOfEnvelope(envelope)
+  if (messageId) return [messageId]
+  return envelope ? [generateFallbackFullMessageId(envelope), legacyFallbackMessageId(envelope)] : []
 }
 
 /** The exact test, for callers that delete something when it holds. */

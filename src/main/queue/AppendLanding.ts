@@ -15,8 +15,8 @@ import { idOf } from '#main/localCopy/queue/payloads.ts'
 
 // Finds out whether an APPEND without an answer has stored its mail.
 
-const APPEND_UNVERIFIED_PREFIX = 'append-unverified:'
-export const APPEND_UNVERIFIED_FAILURE = `${APPEND_UNVERIFIED_PREFIX} an earlier APPEND may have landed and the target could not be searched`
+export const APPEND_UNVERIFIED_FAILURE =
+  'append-unverified: an earlier APPEND may have landed and the target could not be searched'
 
 const MAX_SEARCH_CANDIDATES = 200
 const DAY_MS = 86_400_000

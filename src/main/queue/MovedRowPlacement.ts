@@ -8,7 +8,7 @@ import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import { HAND_SNOOZE_OVER_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleThreads, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
-import { idOf, listIn } from '#main/localCopy/queue/payloads.ts'
+import { idOf } from '#main/localCopy/queue/payloads.ts'
 import { readActionsFor } from '#main/localCopy/queue/queueRows.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 
@@ -149,14 +149,6 @@ export function rowHoldingUid(
   `,
   ).all({ accountId, mailboxId, uid, pid, generation: uidValidityOf(uidValidity) })
   return holders.find(holder => !aheadPids.has(holder.pid) && !hasUnfinishedMoveForPid(db, holder.pid))?.pid
-}
-
-/** The highest free uid among those that a search by Message-ID found in the target. */
-export function pickMovedUid(found: unknown, isTaken: (uid: number) => boolean): number | undefined {
-  return listIn(found)
-    .map(idOf)
-    .sort((a, b) => b - a)
-    .find(uid => uid > 0 && !isTaken(uid))
 }
 
 /** The folder's UIDVALIDITY as the sync knows it. */

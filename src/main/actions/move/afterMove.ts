@@ -10,7 +10,7 @@ import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { finderOfStoredMails } from '#main/queue/findStoredMails.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
-import { dropMovedGhostRows, pickMovedUid, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
+import { dropMovedGhostRows, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import type { Batch } from './batchMove.ts'
 import { keepFirstCopies } from './firstCopies.ts'
 import type { MovedMail } from './moveSteps.ts'
@@ -45,7 +45,7 @@ export async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<
         return pidOfUid.get(uid) ?? (rowPid && rowPid <= batch.newestBefore ? rowPid : undefined)
       }
       const found = (mail.messageId && (await find(mail.messageId))) || []
-      const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
+      const newUid = found.toSorted((a, b) => b - a).find(uid => !holderOf(uid))
       waiting.delete(mail)
       if (newUid) {
         pidOfUid.set(newUid, mail.pid)

@@ -1,4 +1,5 @@
 import { followRenamedFolders } from '#main/automation/engine/deferredQueue.ts'
+import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -12,10 +13,11 @@ import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
+import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { FolderContext } from './folderContext.ts'
 import { rekeySettings } from './MailboxSettingsRefs.ts'
 import { moveMailsOfRenamedFolders } from './renamedMails.ts'
-import { foldersNamedBy, readRules, readSmartFolders, withMovedFolders } from './storedReferences.ts'
+import { foldersNamedBy, withMovedFolders } from './storedReferences.ts'
 
 // What follows a folder to its new path. The mails keep their rows; nothing is downloaded again. Most of them follow when
 // the rename is over.
@@ -119,22 +121,23 @@ function folderRekeyStatements(
 
 function folderReferenceStatements(idMap: ReadonlyMap<string, string>): Statement[] {
   const isMoved = (id: string) => idMap.has(id)
-  const rules = readRules()
+  const rules = listAutomationRules()
     .filter(({ conditions, actions }) => foldersNamedBy(conditions, actions).some(isMoved))
     .map(({ id, conditions, actions }) => ({
       sql: 'UPDATE automation_rules SET conditions_json = ?, actions_json = ?, updated_at = ? WHERE id = ?',
       params: [
-        ...[conditions, actions].map(list => JSON.stringify(withMovedFolders(list, idMap))),
+        JSON.stringify(withMovedFolders(conditions, idMap)),
+        JSON.stringify(withMovedFolders(actions, idMap)),
         Date.now(),
         id,
       ],
     }))
-  const smartFolders = readSmartFolders()
-    .filter(({ conditions }) => foldersNamedBy(conditions).some(isMoved))
-    .map(({ id, criteria, conditions }) => ({
+  const smartFolders = listSmartFolders()
+    .filter(({ criteria }) => foldersNamedBy(criteria.conditions).some(isMoved))
+    .map(({ id, criteria }) => ({
       sql: 'UPDATE saved_searches SET criteria_json = ?, updated_at = ? WHERE id = ?',
       params: [
-        JSON.stringify({ ...criteria, conditions: withMovedFolders(conditions, idMap) }),
+        JSON.stringify({ ...criteria, conditions: withMovedFolders(criteria.conditions, idMap) }),
         Date.now(),
         id,
       ],

@@ -1,10 +1,12 @@
+import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { OrphanedReferences } from '../channels.ts'
 import { existingMailboxIds, mailboxRefParts } from '../MailboxExistence.ts'
 import { forgetMailboxIdsInSettings } from './MailboxSettingsRefs.ts'
-import { foldersNamedBy, readRules, readSmartFolders } from './storedReferences.ts'
+import { foldersNamedBy } from './storedReferences.ts'
 
 /**
  * Tells the user which of the removed folders were still in use, and by what; null when none was. Rules and smart
@@ -25,10 +27,12 @@ export function announceRemovedMailboxReferences(
     for (const id of used) inUse.add(id)
     return used.length > 0
   }
-  const rules = readRules().filter(
+  const rules = listAutomationRules().filter(
     rule => rule.enabled && usesGone(foldersNamedBy(rule.conditions, rule.actions)),
   )
-  const smartFolders = readSmartFolders().filter(folder => usesGone(foldersNamedBy(folder.conditions)))
+  const smartFolders = listSmartFolders().filter(({ criteria }) =>
+    usesGone(foldersNamedBy(criteria.conditions)),
+  )
   const { badgeIds, badgeCounted, excludedIds } = forgetMailboxIdsInSettings(gone)
   if (badgeIds.length + excludedIds.length > 0) broadcastAppSettings()
   const badge = badgeCounted && usesGone(badgeIds)

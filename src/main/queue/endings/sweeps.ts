@@ -3,16 +3,10 @@ import { guarded } from '#main/foundation/failures.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
-import { failAction, readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
+import { readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import { endAction } from './endAction.ts'
 
 // Actions that can never be sent.
-
-/** Unlike an ending it drags nothing along, and it costs no attempt: nothing was tried. */
-export function quarantineInvalidAction(action: QueuedAction, fault: string): void {
-  failAction(db, action.id, fault)
-  console.warn(`[OfflineQueue] Action ${action.id} (${action.action_type}) quarantined: ${fault}`)
-}
 
 /** Removing an account deletes its actions, but not the uids that were handed to them. */
 export function pruneOrphanedReplayUidOverrides(): void {

@@ -24,7 +24,7 @@ import {
 import { broadcastQueueStatus, hasUnfinishedLabelAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { crossAccountTargetOf, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
-import { readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
+import { failAction, readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import {
   noteFlagsWritten,
   onlineMoveTouches,
@@ -34,7 +34,6 @@ import {
 import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
-import { quarantineInvalidAction } from '../endings/sweeps.ts'
 import { replayAction, replayTagActions } from '../replay/replayAction.ts'
 import { isOutOfReach, withReplayClient } from '../replay/replayConnection.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
@@ -131,7 +130,9 @@ async function readQueue(): Promise<{ lanes: Lane[]; actionsOfMail: ActionsOfMai
     if (!action || isNonRetryableError(action.last_error)) continue
     const fault = action.status === 'pending' && bulkPayloadFault(action)
     if (fault) {
-      quarantineInvalidAction(action, fault)
+      // Unlike an ending it drags nothing along, and it costs no attempt: nothing was tried.
+      failAction(db, id, fault)
+      console.warn(`[OfflineQueue] Action ${id} (${action.action_type}) quarantined: ${fault}`)
       broadcastQueueStatus()
       continue
     }

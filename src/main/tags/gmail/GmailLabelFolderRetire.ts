@@ -1,16 +1,18 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import {
   adaptRulesToRetiredFolders,
   adaptSmartFoldersToRetiredFolders,
 } from '#main/automation/store/labelFolderRetirement.ts'
 import type { RetiredFolders } from '#main/automation/store/labelFolderRewrite.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { foldersNamedBy, readRules, readSmartFolders } from '#main/folders/operations/storedReferences.ts'
+import { foldersNamedBy } from '#main/folders/operations/storedReferences.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { isWritableGmailLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { LabelFoldersReport } from '../channels.ts'
 import { tagIdForLabel } from '../keywords/TagKeywordStore.ts'
 import { resolveOrAdoptLabel } from '../keywords/tagAdoption.ts'
@@ -91,8 +93,8 @@ export async function retireGmailLabelFolders(
 /** An empty folder has given no mail its tag; it gets one only if a rule or smart folder needs it. */
 function retiredFoldersOf(accountId: number, folders: readonly FolderRow[]): RetiredFolders {
   const named = foldersNamedBy(
-    ...readRules().flatMap(({ conditions, actions }) => [conditions, actions]),
-    ...readSmartFolders().map(({ conditions }) => conditions),
+    ...listAutomationRules().flatMap(({ conditions, actions }) => [conditions, actions]),
+    ...listSmartFolders().map(({ criteria }) => criteria.conditions),
   )
   const tagIdOf = ({ id, path }: FolderRow) => {
     if (!named.includes(id) || !isWritableGmailLabel(path)) return null
