@@ -35,14 +35,4 @@ export class Emitter<E extends Record<string, unknown[]>> implements Events<E> {
   }
 }
 
-export function preventable(): Preventable {
-  let prevented = false
-  return {
-    preventDefault() {
-      prevented = true
-    },
-    get defaultPrevented() {
-      return prevented
-    },
-  }
-}
+export const preventable = (): Preventable => new Event('', { cancelable: true })

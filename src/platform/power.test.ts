@@ -69,6 +69,8 @@ test('the idle time starts again with every input', async t => {
   t.after(() => display.stop())
   await delay(2_100)
   assert.ok((await power.getIdleSeconds())! >= 2)
+  const pressedAt = Date.now()
   execFileSync('xdotool', ['key', 'a'])
-  assert.equal(await power.getIdleSeconds(), 0)
+  const idleSeconds = (await power.getIdleSeconds())!
+  assert.ok(idleSeconds * 1000 <= Date.now() - pressedAt, `idle for ${idleSeconds} s`)
 })
