@@ -6,14 +6,20 @@ const FIELD_MAPPING: Spellings = {
   from: ['from', 'sender'],
   sender_name: ['sender_name'],
   to: ['to'],
-  recipient: ['recipient', 'recipients', 'to or cc'],
+  recipient: ['recipient', 'recipients', 'anyrecipient', 'to or cc'],
   cc: ['cc'],
   bcc: ['bcc'],
   subject: ['subject'],
   body: ['body', 'content', 'entiremessage', 'message content'],
-  reply_to: ['reply_to', 'reply-to'],
-  has_attachments: ['has_attachments', 'hasattachment', 'attachment', 'has attachment status'],
-  attachment_name: ['attachmentname', 'attachment_name'],
+  reply_to: ['replyto'],
+  has_attachments: [
+    'hasattachments',
+    'hasattachment',
+    'containsattachments',
+    'attachment',
+    'has attachment status',
+  ],
+  attachment_name: ['attachmentname', 'anyattachment', 'anyattachmentname'],
   size: ['size', 'messagesize'],
   date_received: ['date', 'datesent', 'datereceived', 'date_received', 'age in days'],
   full_headers: ['headers', 'full_headers'],
@@ -23,36 +29,37 @@ const FIELD_MAPPING: Spellings = {
   mail_account: ['account', 'mail_account'],
 }
 
+/** In lower case, and the words without anything between them. */
 const OPERATOR_MAPPING: Spellings = {
   contains: ['contains'],
-  not_contains: ['not_contains', 'does not contain', 'doesnotcontain', "doesn't contain"],
-  equals: ['equals', 'is'],
-  not_equals: ['not_equals', 'is not', 'isnt', "isn't"],
-  starts_with: ['starts_with', 'begins with', 'begins', 'beginswith'],
-  ends_with: ['ends_with', 'ends with', 'endswith'],
-  matches: ['matches', 'regex'],
-  greater_than: ['greater_than', 'greater', 'larger', 'is greater than'],
-  less_than: ['less_than', 'less', 'smaller', 'is less than'],
-  greater_or_equal: ['greater_or_equal', 'at least', 'is greater than or equal to'],
-  less_or_equal: ['less_or_equal', 'at most', 'is less than or equal to'],
-  within_last: ['within_last', 'is in the last'],
-  before: ['before', 'is before'],
-  after: ['after', 'is after'],
+  not_contains: ['notcontains', 'containsnot', 'doesnotcontain', 'doesntcontain'],
+  equals: ['equals', 'is', 'isequalto'],
+  not_equals: ['notequals', 'notequal', 'isnot', 'isnt', 'isnotequalto'],
+  starts_with: ['startswith', 'startwith', 'beginswith', 'begins'],
+  ends_with: ['endswith', 'endwith'],
+  matches: ['matches', 'regex', 'regexp', 'matchesregexp', 'matchesexpression'],
+  greater_than: ['greaterthan', 'greater', 'larger', 'isgreaterthan', 'isgreaterthanvalue'],
+  less_than: ['lessthan', 'less', 'smaller', 'islessthan', 'islessthanvalue'],
+  greater_or_equal: ['greaterorequal', 'greaterthanorequal', 'atleast', 'isgreaterthanorequalto'],
+  less_or_equal: ['lessorequal', 'lessthanorequal', 'atmost', 'islessthanorequalto'],
+  within_last: ['withinlast', 'isinthelast'],
+  before: ['before', 'isbefore'],
+  after: ['after', 'isafter'],
   exists: ['exists'],
-  not_exists: ['not_exists'],
+  not_exists: ['notexists'],
   in: ['in'],
-  not_in: ['not_in'],
+  not_in: ['notin'],
 }
 
 const ACTION_MAPPING: Spellings = {
   move_to_mailbox: ['move', 'move_to_mailbox', 'movetofolder', 'moveto'],
   copy_to_mailbox: ['copy', 'copy_to_mailbox', 'copytofolder', 'copyto'],
-  move_to_trash: ['delete', 'trash', 'move_to_trash'],
+  move_to_trash: ['delete', 'trash', 'movetotrash', 'move_to_trash'],
   move_to_archive: ['archive', 'move_to_archive'],
   move_to_junk: ['junk', 'spam', 'move_to_junk'],
-  mark_as_read: ['mark_read', 'mark_as_read', 'markread', 'markasread'],
+  mark_as_read: ['mark_read', 'mark_as_read', 'markread', 'markasread', 'mark as read'],
   mark_as_unread: ['mark_unread', 'mark_as_unread', 'markunread', 'markasunread'],
-  set_flag_color: ['flag', 'set_flag', 'set_flag_color', 'set_color'],
+  set_flag_color: ['flag', 'star', 'markflagged', 'set_flag', 'set_flag_color', 'set_color'],
   clear_flag_color: ['unflag', 'clear_flag', 'clear_flag_color'],
   add_tag: ['add_tag', 'tag', 'label'],
   remove_tag: ['remove_tag'],
@@ -71,7 +78,7 @@ export const UNSUPPORTED_ACTIONS = [
   'highlight',
   'bounce',
   'not_junk',
-  'mark_important',
+  'markasimportant',
 ]
 
 export function lookUp(table: Spellings, ...keys: string[]): string | undefined {
@@ -81,7 +88,7 @@ export function lookUp(table: Spellings, ...keys: string[]): string | undefined 
 export const compactKey = (word: string) => word.toLowerCase().replace(/[_-]/g, '')
 export const mappedField = (field: string) => lookUp(FIELD_MAPPING, compactKey(field), field)
 export const mappedOperator = (operator: string) =>
-  lookUp(OPERATOR_MAPPING, operator.toLowerCase().replace(/[_-]/g, ' ').trim(), operator)
+  lookUp(OPERATOR_MAPPING, operator.toLowerCase().replace(/[\s_'-]/g, ''))
 export const mappedAction = (type: string) => lookUp(ACTION_MAPPING, compactKey(type), type)
 export const isNegative = (operator: string) =>
   ['not_contains', 'not_equals'].includes(mappedOperator(operator) ?? '')

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { APPLE_MAIL_FLAG_INDEX } from '#main/foundation/flags/flagColors.ts'
 import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import type { ParsedAccount, ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
+import { mappedField, mappedOperator } from '../../mapping/ruleVocabulary.ts'
 import {
   accountCondition,
   imapFolderTarget,
@@ -15,7 +16,6 @@ import {
   dictionary,
   isDictionary,
   list,
-  lookUp,
   scalar,
   text,
   uniqueBy,
@@ -40,42 +40,6 @@ const MAILBOX_URL_PATTERN = /^([a-z][a-z\d+.-]*):\/\/([^/]*)(.*)$/is
 const isYes = (value: unknown) => value === true || value === 'YES'
 const isNo = (value: unknown) => value === false || value === 'NO'
 const DATE_HEADERS = ['datesent', 'datereceived']
-
-const APPLE_MAIL_HEADERS = {
-  from: 'from',
-  to: 'to',
-  cc: 'cc',
-  bcc: 'bcc',
-  'to or cc': 'recipient',
-  anyrecipient: 'recipient',
-  subject: 'subject',
-  body: 'body',
-  'reply-to': 'reply_to',
-  account: 'account',
-  anyattachment: 'attachment_name',
-  containsattachments: 'has_attachments',
-  datesent: 'date_received',
-  datereceived: 'date_received',
-}
-
-const APPLE_MAIL_QUALIFIERS = {
-  '': 'contains',
-  isequalto: 'equals',
-  isnotequalto: 'not_equals',
-  contains: 'contains',
-  doesnotcontain: 'not_contains',
-  beginswith: 'starts_with',
-  endswith: 'ends_with',
-  matchesregexp: 'matches',
-  isgreaterthanvalue: 'greater_than',
-  islessthanvalue: 'less_than',
-  isgreaterthan: 'greater_than',
-  islessthan: 'less_than',
-  isgreaterthanorequalto: 'greater_or_equal',
-  islessthanorequalto: 'less_or_equal',
-  isbefore: 'before',
-  isafter: 'after',
-}
 
 /** The user's rules of a `MailData` folder, in Mail's order. */
 export function parseRules(mailData: string, scanned: ParsedAccount[], scan: AppleMailScan): ParsedRule[] {
@@ -134,13 +98,13 @@ function readAppleMailCriterion(criterion: Dictionary, accountIn: AccountIn): Pa
   const header = text(criterion.Header)
   const qualifier = text(criterion.Qualifier)
   if (!header) return unreadableCondition()
-  const field = lookUp(APPLE_MAIL_HEADERS, header.toLowerCase()) ?? header
+  const field = mappedField(header) ?? header
   if (field === 'has_attachments') return { field, operator: 'equals', value: 'true' }
-  if (field === 'account') return accountCondition(accountCriterionValue(criterion, accountIn))
+  if (field === 'mail_account') return accountCondition(accountCriterionValue(criterion, accountIn))
   // A list or dictionary would read as the empty text, which every mail contains.
   if (typeof Expression === 'object' || (Expression === undefined && !qualifier)) return namedCondition(field)
 
-  const operator = lookUp(APPLE_MAIL_QUALIFIERS, qualifier.toLowerCase()) ?? qualifier
+  const operator = qualifier ? (mappedOperator(qualifier) ?? qualifier) : 'contains'
   if (DATE_HEADERS.includes(header.toLowerCase()) && isAgeInDays(criterion, operator)) {
     return { field: 'age in days', operator, value: String(Number(Expression)) }
   }

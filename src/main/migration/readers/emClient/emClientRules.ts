@@ -1,5 +1,6 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import type { ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
+import { mappedAction, mappedField, mappedOperator } from '../../mapping/ruleVocabulary.ts'
 import { allRows, type ForeignDatabase } from '../formats/foreignDatabase.ts'
 import { quoteSqlIdentifier } from '../formats/SqlIdentifier.ts'
 import { sieveToRule } from '../formats/sieve/SieveRule.ts'
@@ -12,34 +13,11 @@ import {
   fromJson,
   isSet,
   list,
-  lookUp,
   scalar,
   text,
   verbatim,
 } from '../values.ts'
 import { guid } from './emClientAccounts.ts'
-
-const FIELDS = { sender: 'from', recipient: 'to', recipients: 'to', content: 'body' }
-const OPERATORS = {
-  is: 'equals',
-  'is not': 'not_equals',
-  isnt: 'not_equals',
-  notequals: 'not_equals',
-  'does not contain': 'not_contains',
-  notcontains: 'not_contains',
-}
-const ACTIONS = {
-  moveto: 'move',
-  movetofolder: 'move',
-  copyto: 'copy',
-  copytofolder: 'copy',
-  markread: 'mark_read',
-  'mark as read': 'mark_read',
-  markasread: 'mark_read',
-  markflagged: 'flag',
-  star: 'flag',
-  trash: 'delete',
-}
 
 /** `leftOut` names the Sieve rules that cannot be carried over faithfully. */
 export function parseRulesFromDb(db: ForeignDatabase, addresses: Map<string, string>) {
@@ -126,16 +104,14 @@ function parseRuleRow(row: Dictionary, position: number): ParsedRule | undefined
   }
 }
 
-const translated = (table: Record<string, string>, word: string) =>
-  lookUp(table, word.toLowerCase()) ?? word.toLowerCase()
-
 function parseCondition(element: Dictionary): ParsedCondition | undefined {
   const field = firstText(element, 'Field', 'field', 'Header', 'Property')
   if (!field) return undefined
+  const operator = firstText(element, 'Operator', 'operator', 'Comparison') || 'contains'
   const value = firstOf(element, 'Value', 'value', 'Pattern')
   return {
-    field: translated(FIELDS, field),
-    operator: translated(OPERATORS, firstText(element, 'Operator', 'operator', 'Comparison') || 'contains'),
+    field: mappedField(field) ?? field,
+    operator: mappedOperator(operator) ?? operator,
     value: verbatim(value) || scalar(value),
   }
 }
@@ -143,5 +119,5 @@ function parseCondition(element: Dictionary): ParsedCondition | undefined {
 function parseAction(element: Dictionary): ParsedAction | undefined {
   const type = firstText(element, 'Type', 'type', 'Action', 'ActionType')
   const value = firstText(element, 'Value', 'value', 'Target', 'Folder', 'Path')
-  return type ? { type: translated(ACTIONS, type), ...(value && { value }) } : undefined
+  return type ? { type: mappedAction(type) ?? type, ...(value && { value }) } : undefined
 }

@@ -1,4 +1,5 @@
 import type { ParsedAction, ParsedCondition, ParsedRule, RuleAccountRef } from '../../importModel.ts'
+import { mappedAction, mappedField, mappedOperator } from '../../mapping/ruleVocabulary.ts'
 import { unreadableCondition } from '../ruleParts.ts'
 import { type Dictionary, dictionaries, fromJson, isDictionary, list, lookUp, verbatim } from '../values.ts'
 
@@ -8,34 +9,7 @@ interface Sources {
   categoryPath(id: string): string | undefined
 }
 
-const MAILSPRING_FIELDS = {
-  from: 'from',
-  to: 'to',
-  cc: 'cc',
-  bcc: 'bcc',
-  anyrecipient: 'recipient',
-  replyto: 'reply_to',
-  anyattachmentname: 'attachment_name',
-  hasattachment: 'has_attachments',
-  subject: 'subject',
-  body: 'body',
-}
-const MAILSPRING_COMPARATORS = {
-  contains: 'contains',
-  doesnotcontain: 'not_contains',
-  beginswith: 'starts_with',
-  endswith: 'ends_with',
-  equals: 'equals',
-  matchesexpression: 'matches',
-}
 const ENUM_TEMPLATES = ['hasattachment', 'starred']
-const PLAIN_ACTIONS = {
-  markAsRead: 'mark_as_read',
-  moveToTrash: 'move_to_trash',
-  star: 'set_flag_color',
-  archive: 'move_to_archive',
-  markAsImportant: 'mark_important',
-}
 const FOLDER_ACTIONS = { changeFolder: 'move', moveToLabel: 'move', applyLabel: 'copy' }
 
 export function readMailspringRules(json: string, sources: Sources): ParsedRule[] {
@@ -71,17 +45,17 @@ function readMailspringCondition(element: unknown): ParsedCondition | undefined 
     verbatim(element.comparatorKey),
     verbatim(element.value),
   ]
-  const field = lookUp(MAILSPRING_FIELDS, template.toLowerCase()) ?? template
+  const field = mappedField(template) ?? template
   if (ENUM_TEMPLATES.includes(template.toLowerCase()))
     return { field, operator: 'equals', value: value || 'true' }
-  const operator = lookUp(MAILSPRING_COMPARATORS, comparator.toLowerCase()) ?? comparator
+  const operator = mappedOperator(comparator) ?? comparator
   return value ? { field, operator, value } : undefined
 }
 
 function readMailspringAction(element: Dictionary, sources: Sources): ParsedAction | undefined {
   const [template, value] = [verbatim(element.templateKey), verbatim(element.value)]
   if (!template) return undefined
-  const plainType = lookUp(PLAIN_ACTIONS, template)
+  const plainType = mappedAction(template)
   if (plainType) return { type: plainType }
   const folderType = lookUp(FOLDER_ACTIONS, template)
   if (!folderType) return { type: template, ...(value && { value }) }

@@ -1,5 +1,6 @@
 import type { XmlElement } from '#main/foundation/xml.ts'
 import type { ParsedCondition } from '../../../importModel.ts'
+import { mappedOperator } from '../../../mapping/ruleVocabulary.ts'
 import { localDay } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
 import { condition, headerField, stateCondition } from '../filterParts.ts'
@@ -9,21 +10,6 @@ import { evolutionLabelKeyword, type PartValues, statusWord, valuesOf, xmlChild 
 const DATESPEC_SPECIFIED = 1
 const DATESPEC_AGO = 2
 const SECONDS_PER_DAY = 86_400
-
-const TEXT_OPERATORS = {
-  'not contains': 'not_contains',
-  is: 'equals',
-  'is not': 'not_equals',
-  'starts with': 'starts_with',
-  'ends with': 'ends_with',
-  'not exists': 'not_exists',
-}
-const SIZE_OPERATORS = {
-  'greater-than': 'greater_than',
-  'greater-than-or-equal': 'greater_or_equal',
-  'less-than': 'less_than',
-  'less-than-or-equal': 'less_or_equal',
-}
 
 /** Our field, the value that holds the comparison, and the one that holds the text. */
 const TEXT_PARTS: Record<string, [string, string, string]> = {
@@ -62,28 +48,23 @@ export function readEvolutionCondition(
   const name = part.attributes.name || 'Unknown condition'
   const values = valuesOf(part)
   const { option, content, element } = values
-  const operator = (table: Record<string, string>, value: string) =>
-    lookUp(table, option(value)) ?? option(value)
+  const operator = (value: string) => mappedOperator(option(value)) ?? option(value)
   const equality = (value: string) => (option(value) === 'is' ? 'equals' : 'not_equals')
 
   const textPart = lookUp(TEXT_PARTS, name)
-  if (textPart) return condition(textPart[0], operator(TEXT_OPERATORS, textPart[1]), content(textPart[2]))
+  if (textPart) return condition(textPart[0], operator(textPart[1]), content(textPart[2]))
   switch (name) {
     case 'all':
       return undefined
     case 'header':
-      return condition(
-        headerField(content('header-field')),
-        operator(TEXT_OPERATORS, 'header-type'),
-        content('word'),
-      )
+      return condition(headerField(content('header-field')), operator('header-type'), content('word'))
     case 'sent-date':
     case 'recv-date':
       return dateCondition(values)
     case 'label':
       return condition('tag', equality('label-type'), evolutionLabelKeyword(option('versus')))
     case 'size':
-      return condition('size', operator(SIZE_OPERATORS, 'size-type'), element('versus')?.attributes.integer)
+      return condition('size', operator('size-type'), element('versus')?.attributes.integer)
     case 'attachments': {
       const test = option('match-type')
       return /^(not )?exist$/.test(test)

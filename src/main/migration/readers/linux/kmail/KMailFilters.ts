@@ -1,4 +1,5 @@
 import type { ParsedAccount, ParsedAction, ParsedCondition, ParsedRule } from '../../../importModel.ts'
+import { mappedOperator } from '../../../mapping/ruleVocabulary.ts'
 import { type KeyFile, keyFileString } from '../../formats/KeyFile.ts'
 import { unreadableCondition } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
@@ -23,19 +24,6 @@ interface Context {
 const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']
 const MAX_ACTIONS = 64
 const APPLIES_TO = { allButImap: '1', chosenAccounts: '2' }
-const TEXT_OPERATORS = {
-  'contains-not': 'not_contains',
-  'not-equal': 'not_equals',
-  regexp: 'matches',
-  'start-with': 'starts_with',
-  'end-with': 'ends_with',
-}
-const NUMBER_OPERATORS = {
-  greater: 'greater_than',
-  'greater-or-equal': 'greater_or_equal',
-  less: 'less_than',
-  'less-or-equal': 'less_or_equal',
-}
 const TAG_OPERATORS = { contains: 'equals', 'contains-not': 'not_equals', 'not-equal': 'not_equals' }
 const DATE_OPERATORS = { less: 'before', greater: 'after' }
 const PSEUDO_FIELDS = {
@@ -98,7 +86,7 @@ function readKMailCondition(field: string, func: string, contents: string): Pars
     return condition('has_attachments', 'equals', func === 'has-attachment')
   // An empty text must not become 0: "larger than 0" would match every mail.
   const number = contents.trim() ? Number(contents) : Number.NaN
-  const comparison = Number.isFinite(number) && lookUp(NUMBER_OPERATORS, func)
+  const comparison = Number.isFinite(number) && /^(greater|less)/.test(func) && mappedOperator(func)
   const named = (name: string) => condition(name, func, contents)
   switch (field.toLowerCase()) {
     case '<size>':
@@ -120,7 +108,7 @@ function readKMailCondition(field: string, func: string, contents: string): Pars
     default:
       return condition(
         lookUp(PSEUDO_FIELDS, field.toLowerCase()) ?? headerField(field),
-        lookUp(TEXT_OPERATORS, func) ?? func,
+        mappedOperator(func) ?? func,
         contents,
       )
   }
