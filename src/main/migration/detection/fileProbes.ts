@@ -2,6 +2,7 @@
 import {
   closeSync,
   constants,
+  existsSync,
   fstatSync,
   openSync,
   readdirSync,
@@ -9,6 +10,7 @@ import {
   type Stats,
   statSync,
 } from 'node:fs'
+import { join } from 'node:path'
 import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 
 const MAX_TEXT_BYTES = 32 * 1024 * 1024
@@ -33,6 +35,15 @@ export function listDirectory(folder: string): string[] | 'denied' {
 
 /** For a caller to whom a refusal is the same as an empty folder. */
 export const namesIn = (folder: string): string[] => orElse(() => readdirSync(folder), [])
+
+/** Apple Mail's subfolder "V<number>" with the highest number. Throws when the folder cannot be listed. */
+export function newestVersionFolder(mailFolder: string): string | undefined {
+  if (!existsSync(mailFolder)) return undefined
+  const [newest] = readdirSync(mailFolder)
+    .filter(name => /^V\d+$/.test(name))
+    .sort((a, b) => Number(b.slice(1)) - Number(a.slice(1)))
+  return newest && join(mailFolder, newest)
+}
 
 /** Throws for anything but a regular file within the limit. */
 export const readBoundedText = (file: string) => readBoundedFileSync(file, MAX_TEXT_BYTES).toString()

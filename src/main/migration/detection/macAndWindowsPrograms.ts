@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProfileDataState } from '../shared/clients.ts'
 import {
@@ -6,6 +6,7 @@ import {
   isRefusal,
   isSqliteFile,
   namesIn,
+  newestVersionFolder,
   orElse,
   probeFileAccess,
   statOf,
@@ -38,15 +39,14 @@ export function findAppleMailProfiles({ library }: Places): FoundProfile[] {
   if (!holdsAny('/', 'Applications/Mail.app', 'System/Applications/Mail.app')) return []
   const root = join(library, 'Mail')
   if (!existsSync(root)) return onlyProfile(root, 'no-data')
-  let versions: string[]
+  let latest: string | undefined
   try {
-    versions = readdirSync(root).filter(name => /^V\d+$/.test(name))
+    latest = newestVersionFolder(root)
   } catch (error) {
     return isRefusal(error) ? onlyProfile(root, 'permission-required') : []
   }
-  const [latest] = versions.sort((a, b) => Number(b.slice(1)) - Number(a.slice(1)))
   if (!latest) return onlyProfile(root, 'no-data')
-  const data = join(root, latest, 'MailData')
+  const data = join(latest, 'MailData')
   if (!existsSync(data)) return []
 
   const accounts = join(data, 'Accounts.plist')

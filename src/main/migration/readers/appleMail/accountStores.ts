@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { newestVersionFolder } from '../../detection/fileProbes.ts'
 import type { ParsedAccount } from '../../importModel.ts'
 import { addressOnly } from '../accountParts.ts'
 import { readDatabase } from '../formats/foreignDatabase.ts'
@@ -9,7 +10,7 @@ import { dictionary, text, uniqueByAddress } from '../values.ts'
 import { appleMailAccountAddress, readAppleMailAccounts } from './AppleMailAccounts.ts'
 import { accountsAmongPreferences, listedAccounts } from './accountDictionaries.ts'
 import { accountsDatabaseOf, findAccountEntry, readAccountRows } from './internetAccountRows.ts'
-import { type AppleMailScan, mailFolderOf, newestVersionFolder, plistAt } from './mailFiles.ts'
+import { type AppleMailScan, mailFolderOf, plistAt } from './mailFiles.ts'
 
 /** An account that a rule names. Any of the three can be empty. */
 export interface RuleAccount {

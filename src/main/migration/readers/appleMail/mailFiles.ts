@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { readPlist } from '../formats/plist/PlistReader.ts'
 
@@ -9,15 +9,6 @@ export interface AppleMailScan {
 }
 
 export const mailFolderOf = (home: string) => join(home, 'Library', 'Mail')
-
-/** The subfolder "V<number>" with the highest number. Throws when the folder cannot be listed. */
-export function newestVersionFolder(mailFolder: string): string | undefined {
-  if (!existsSync(mailFolder)) return undefined
-  const [newest] = readdirSync(mailFolder)
-    .filter(name => /^V\d+$/.test(name))
-    .sort((a, b) => Number(b.slice(1)) - Number(a.slice(1)))
-  return newest && join(mailFolder, newest)
-}
 
 /** Null for a missing file; for an unreadable one too, with a warning. */
 export function plistAt(path: string, { warnings }: AppleMailScan): unknown {

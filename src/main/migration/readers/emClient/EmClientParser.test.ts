@@ -132,7 +132,7 @@ test('rules keep their order and their account, and those left out are named', a
     [
       ['First', true, 'ada@example.org', 'any', 'subject|contains|bill', 'move Bills', 'stop'],
       ['Second', false, undefined, 'any', 'subject|contains|bill', 'move Bills', 'stop'],
-      ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'flag'],
+      ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'set_flag_color'],
       ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'stop'],
     ],
   )

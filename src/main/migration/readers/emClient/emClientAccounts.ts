@@ -2,7 +2,7 @@
 import { firstAddressLikeToken, firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
 import type { ParsedAccount, ParsedAlias, ParsedServer, ServerSecurity } from '../../importModel.ts'
 import { type ForeignDatabase, optionalRows } from '../formats/foreignDatabase.ts'
-import { unquote } from '../formats/MailboxText.ts'
+import { parseMailbox } from '../formats/MailboxText.ts'
 import { providerOfAccount, signInWith } from '../providers.ts'
 import {
   type Dictionary,
@@ -15,7 +15,6 @@ import {
   scalar,
   text,
   verbatim,
-  withName,
 } from '../values.ts'
 
 const ADDRESS_WORDS = /[^\s<>"]+/g
@@ -86,14 +85,11 @@ function emailFromAccountField(value: unknown): string {
 }
 
 function emClientAliases(value: unknown, accountEmail: string): ParsedAlias[] {
-  const aliases = list(value).map(entry => {
-    const email = emailFromAccountField(entry)
-    const field = verbatim(entry)
-    const written = field.slice(0, Math.max(0, field.indexOf('<'))).trim()
-    const name = unquote(written).trim()
-    return withName(email, name.toLowerCase() === email.toLowerCase() ? '' : name)
-  })
-  return furtherAddresses(aliases, accountEmail).filter(({ email }) => !email.includes('"'))
+  const aliases = list(value).flatMap(entry => parseMailbox(verbatim(entry)) ?? [])
+  const isNamed = ({ email, displayName }: ParsedAlias) => displayName?.toLowerCase() !== email.toLowerCase()
+  return furtherAddresses(aliases, accountEmail).map(alias =>
+    isNamed(alias) ? alias : { email: alias.email },
+  )
 }
 
 /** Rules and signatures name an account by the key of any of its configurations. */
