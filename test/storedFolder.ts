@@ -64,7 +64,7 @@ export function storeFolder(
       await writer.push((await prepareMailWrite({ ...context, message, uidValidity }, { mode }))!)
     }
     if (content === 'text parts') {
-      for await (const message of fetchWithTextParts(client, '1:*', buildSelectiveFetchOptions()))
+      for await (const message of fetchWithTextParts(client, uids, buildSelectiveFetchOptions()))
         await store(message)
     } else {
       await fetchMessagesInBatches(

@@ -20,9 +20,9 @@ import { endWaitsOfCutOffs } from '#main/sending/outbox/putOff.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { endDeadLines } from '#main/sending/smtpSignIn.ts'
-import { networkStatus } from '#main/sync/networkRequests.ts'
 import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
 import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
+import { networkStatus } from '#main/sync/syncRequests.ts'
 import { power } from '#platform/power.ts'
 
 const CRYPTO_FOLLOW_UP_MS = 10_000

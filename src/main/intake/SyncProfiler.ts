@@ -1,24 +1,9 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
-/** Measures where the time of a sync goes. Only while debug logging is on; otherwise it does nothing. */
-
 /** Numbers add up over the steps of one name; of other values the latest stays. */
 type TimingMetadata = Record<string, number | string | boolean>
-
-/** One stack of nested steps. Work that runs side by side takes a scope each. */
-export interface ProfilerScope {
-  start(name: string, metadata?: TimingMetadata): void
-  /** Also ends the steps opened inside it; returns its duration. */
-  end(name?: string): number
-  /** Counts a step that has just ended. */
-  record(name: string, durationMs: number, metadata?: TimingMetadata): void
-  time<T>(name: string, work: () => T | Promise<T>): Promise<T>
-  timeSync<T>(name: string, work: () => T): T
-  scope(): ProfilerScope
-  close(): void
-  isEnabled(): boolean
-}
 
 interface Timing {
   name: string
@@ -41,112 +26,61 @@ export interface ProfilerReport {
   timings: Timing[]
 }
 
-type Count = ProfilerScope['record']
 type Aggregate = Required<Omit<Timing, 'name' | 'percentage' | 'avgDuration'>>
 
-const DISABLED_SCOPE: ProfilerScope = {
-  start() {},
-  end: () => 0,
-  record() {},
-  time: async (_name, work) => work(),
-  timeSync: (_name, work) => work(),
-  scope: () => DISABLED_SCOPE,
-  close() {},
-  isEnabled: () => false,
-}
+/**
+ * Measures where the time of a sync goes, and tells the log and the windows. Only while debug logging is on; otherwise it
+ * does nothing. The runs of several accounts that overlap are one session.
+ */
+class SyncProfiler {
+  readonly #sessionName: string
+  #runs = 0
+  #startTime = 0
+  #steps: Map<string, Aggregate> | null = null
 
-class TimingScope implements ProfilerScope {
-  readonly #open: { name: string; startTime: number; metadata?: TimingMetadata }[] = []
-  readonly #children: TimingScope[] = []
-  readonly #count: Count
-  readonly #enabled: boolean
-  #closed = false
-
-  constructor(count: Count, enabled: boolean) {
-    this.#count = count
-    this.#enabled = enabled
+  constructor(sessionName: string) {
+    this.#sessionName = sessionName
   }
 
-  start(name: string, metadata?: TimingMetadata): void {
-    if (this.#enabled && !this.#closed) this.#open.push({ name, startTime: performance.now(), metadata })
+  get isRunning(): boolean {
+    return this.#runs > 0
   }
 
-  end(name?: string): number {
-    for (let step = this.#open.pop(); step; step = this.#open.pop()) {
-      const duration = performance.now() - step.startTime
-      this.#count(step.name, duration, step.metadata)
-      if (name === undefined || step.name === name) return duration
-    }
-    return 0
+  /** Each run must end, too. */
+  begin(): void {
+    if (this.#runs++ > 0) return
+    this.#startTime = performance.now()
+    this.#steps = isDebugLoggingEnabled() ? new Map() : null
   }
 
+  end(): void {
+    if (--this.#runs > 0 || !this.#steps) return
+    const report = this.#report(this.#steps)
+    this.#steps = null
+    guarded(`[${this.#sessionName}] profiler finalization failed:`, () => {
+      for (const line of reportLines(report)) console.info(line)
+      broadcast('sync-profiler-report', report)
+    })
+  }
+
+  /** Counts a step that has just ended. */
   record(name: string, durationMs: number, metadata?: TimingMetadata): void {
-    if (this.#enabled) this.#count(name, durationMs, metadata)
+    if (this.#steps) add(this.#steps, name, durationMs, metadata)
   }
 
   async time<T>(name: string, work: () => T | Promise<T>): Promise<T> {
-    this.start(name)
+    const startedAt = performance.now()
     try {
       return await work()
     } finally {
-      this.end(name)
+      this.record(name, performance.now() - startedAt)
     }
   }
 
-  timeSync<T>(name: string, work: () => T): T {
-    this.start(name)
-    try {
-      return work()
-    } finally {
-      this.end(name)
-    }
-  }
-
-  scope(): ProfilerScope {
-    if (!this.#enabled || this.#closed) return DISABLED_SCOPE
-    const child = new TimingScope(this.#count, true)
-    this.#children.push(child)
-    return child
-  }
-
-  close(): void {
-    this.#closed = true
-    for (const child of this.#children.splice(0)) child.close()
-    while (this.#open.length > 0) this.end()
-  }
-
-  isEnabled(): boolean {
-    return this.#enabled
-  }
-}
-
-/** The scope of a whole run, which adds up the steps of all its scopes by their names. */
-export class SyncProfiler extends TimingScope {
-  readonly sessionName: string
-  readonly sessionId: string
-  readonly #aggregates: Map<string, Aggregate>
-  readonly #startTime = performance.now()
-  #endTime: number | undefined
-
-  constructor(sessionName: string) {
-    const aggregates = new Map<string, Aggregate>()
-    super((name, duration, metadata) => add(aggregates, name, duration, metadata), isDebugLoggingEnabled())
-    this.#aggregates = aggregates
-    this.sessionName = sessionName
-    this.sessionId = `${sessionName}-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  }
-
-  /** Ends every step that is still open. */
-  finish(): ProfilerReport {
-    this.#endTime = performance.now()
-    this.close()
-    return this.generateReport()
-  }
-
-  generateReport(): ProfilerReport {
-    const endTime = this.#endTime ?? performance.now()
+  #report(steps: Map<string, Aggregate>): ProfilerReport {
+    const endTime = performance.now()
     const totalDuration = endTime - this.#startTime
-    const timings = [...this.#aggregates].map(([name, { metadata, ...sums }]) => ({
+    const timings = [...steps].map(([name, { metadata, ...sums }]) => ({
       name,
       ...sums,
       percentage: (sums.duration / totalDuration) * 100,
@@ -154,17 +88,18 @@ export class SyncProfiler extends TimingScope {
       ...(Object.keys(metadata).length > 0 && { metadata }),
     }))
     timings.sort((a, b) => b.duration - a.duration)
-    const { sessionId, sessionName } = this
+    const sessionName = this.#sessionName
+    const sessionId = `${sessionName}-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
     return { sessionId, sessionName, startTime: this.#startTime, endTime, totalDuration, timings }
   }
+}
 
-  printReport(): void {
-    if (this.isEnabled()) for (const line of reportLines(this.generateReport())) console.info(line)
-  }
+export const cycleProfiler = new SyncProfiler('syncEmails')
+export const hydrationProfiler = new SyncProfiler('backgroundHydration')
 
-  broadcastReport(): void {
-    if (this.isEnabled()) broadcast('sync-profiler-report', this.generateReport())
-  }
+/** For steps that both take. */
+export function activeProfiler(): SyncProfiler {
+  return cycleProfiler.isRunning ? cycleProfiler : hydrationProfiler
 }
 
 function add(all: Map<string, Aggregate>, name: string, ms: number, metadata: TimingMetadata = {}): void {
@@ -215,49 +150,4 @@ function formatDuration(ms: number): string {
   if (ms < 1000) return `${ms.toFixed(1)}ms`
   if (ms < 60_000) return `${(ms / 1000).toFixed(2)}s`
   return `${Math.floor(ms / 60_000)}m ${((ms % 60_000) / 1000).toFixed(1)}s`
-}
-
-/** The runs of several accounts that overlap share one profiler; each gives it back, and the last one reports. */
-class SharedProfiler {
-  readonly #sessionName: string
-  readonly #logTag: string
-  #holders = 0
-  current: SyncProfiler | null = null
-
-  constructor(sessionName: string, logTag: string) {
-    this.#sessionName = sessionName
-    this.#logTag = logTag
-  }
-
-  acquire(): SyncProfiler {
-    this.#holders++
-    this.current ??= new SyncProfiler(this.#sessionName)
-    return this.current
-  }
-
-  release(): void {
-    if (!this.current || --this.#holders > 0) return
-    const profiler = this.current
-    this.current = null
-    publishReport(profiler, this.#logTag)
-  }
-}
-
-export const cycleProfiler = new SharedProfiler('syncEmails', '[Sync]')
-export const hydrationProfiler = new SharedProfiler('backgroundHydration', '[Background Hydration]')
-
-/** Ends the run and reports it to the log and the windows. Never throws. */
-function publishReport(profiler: SyncProfiler, logTag: string): void {
-  try {
-    profiler.finish()
-    profiler.printReport()
-    profiler.broadcastReport()
-  } catch (error) {
-    console.error(`${logTag} profiler finalization failed:`, error)
-  }
-}
-
-/** For steps whose caller hands them no profiler. */
-export function activeSyncProfiler(): SyncProfiler | null {
-  return cycleProfiler.current ?? hydrationProfiler.current
 }

@@ -3,7 +3,6 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { chooseTextParts } from '#main/mime/content/textParts.ts'
 import { type MessagePart, shownBytesOf } from '#main/mime/parts/partRoles.ts'
 import { headersForRawNames } from '#main/mime/parts/rawNames.ts'
-import { cleanUids } from './fetchInBatches.ts'
 
 // Fetches mails with their readable text and without their attachments. Which sections those are depends on each
 // mail's structure, and Gmail fails a whole FETCH that names a section one mail lacks. So the structures come
@@ -57,28 +56,17 @@ export function groupUidsByBodyParts(messages: ReadonlyMap<number, Described>): 
   return groups
 }
 
-/** Cuts a uid set into pieces of at most 500 mails. A wide span is searched, as it may be mostly gaps. */
-async function structureRanges(client: ImapFlow, uidSet: string): Promise<string[]> {
-  const pieces = (uids: readonly unknown[]) =>
-    chunkArray(uids, STRUCTURES_PER_FETCH).map(piece => piece.join())
-  const span = /^(\d+):(\d+)$/.exec(uidSet.trim())
-  if (!span) return /[:*]/.test(uidSet) ? [uidSet] : pieces(uidSet.split(','))
-  if (Math.abs(Number(span[2]) - Number(span[1])) < STRUCTURES_PER_FETCH) return [uidSet]
-  const found = await client.search({ uid: span[0] }, { uid: true }).catch(() => false)
-  return Array.isArray(found) ? pieces(cleanUids(found)) : [uidSet]
-}
-
 /**
- * The mails of a uid set in the selected folder, group by group, not in uid order. The caller must send no other
+ * The mails on these UIDs of the selected folder, group by group, not in uid order. The caller must send no other
  * command on the client while it iterates. Throws what a FETCH throws.
  */
 export async function* fetchWithTextParts(
   client: ImapFlow,
-  uidSet: string,
+  uids: readonly number[],
   items: FetchQueryObject,
 ): AsyncGenerator<FetchMessageObject> {
-  for (const piece of await structureRanges(client, uidSet)) {
-    const answers = await client.fetchAll(piece, STRUCTURE_FETCH_OPTIONS, { uid: true })
+  for (const piece of chunkArray(uids, STRUCTURES_PER_FETCH)) {
+    const answers = await client.fetchAll(piece.join(), STRUCTURE_FETCH_OPTIONS, { uid: true })
     const structures = new Map(answers.filter(isStructureAnswer).map(message => [message.uid, message]))
     for (const { uids, bodyParts } of groupUidsByBodyParts(structures).values()) {
       for (const slice of chunkArray(uids, PARTS_FETCH_CHUNK)) {

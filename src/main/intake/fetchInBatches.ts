@@ -4,7 +4,7 @@ import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { codeOf } from '#main/foundation/failures.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
-import { activeSyncProfiler, type ProfilerScope } from './SyncProfiler.ts'
+import { activeProfiler } from './SyncProfiler.ts'
 
 export const DEFAULT_FETCH_BATCH_SIZE = 100
 export const GMAIL_FETCH_BATCH_SIZE = 50
@@ -31,7 +31,6 @@ interface ChunkedFetchOptions {
   isPatient?: boolean
   /** Handlers that run at once. */
   parallelBatchSize?: number
-  profiler?: ProfilerScope | null
   /** Throws the first failure of a chunk after the others have run. */
   rethrowErrors?: boolean
 }
@@ -146,7 +145,7 @@ async function fetchChunk(
   uids: number[],
   items: FetchQueryObject,
   handler: FetchHandler,
-  { parallelBatchSize = 2, profiler = activeSyncProfiler() }: ChunkedFetchOptions,
+  { parallelBatchSize = 2 }: ChunkedFetchOptions,
 ): Promise<void> {
   const asked = new Set(uids)
   const running: Promise<void>[] = []
@@ -175,8 +174,8 @@ async function fetchChunk(
     await settle()
   }
   if (count === 0) return
-  profiler?.record('imap:fetch-io', performance.now() - startedAt - handlerMs, { messageCount: count })
-  profiler?.record('imap:handler-time', handlerMs, { messageCount: count })
+  activeProfiler().record('imap:fetch-io', performance.now() - startedAt - handlerMs, { messageCount: count })
+  activeProfiler().record('imap:handler-time', handlerMs, { messageCount: count })
 }
 
 async function runHandler(handler: FetchHandler, message: FetchMessageObject): Promise<void> {

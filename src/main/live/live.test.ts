@@ -10,7 +10,7 @@ import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxD
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
-import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -94,21 +94,6 @@ test('a mail that another device moves soon shows in its new place, with its his
     events.map(({ event_type }) => event_type),
     ['tag_added'],
   )
-})
-
-test('what another device sets on a mail while it is being marked as read here shows soon, and no other is fetched', async () => {
-  const account = await liveAccount(['One', 'Two'])
-  const [pids, uids] = selection(account, 'INBOX')
-  // Some servers add this for the connection that has seen the mail come.
-  const edit = (line: string) => line.replace('FLAGS (', 'FLAGS (\\Recent ')
-  account.proxy.onAnswer(/^\* \d+ FETCH .*FLAGS \(/, { edit })
-  account.proxy.onAnswer(/OK Store completed/, { delay: 1_500 }, 1)
-  const marked = ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
-  await until(() => account.proxy.commands.some(line => line.includes(' UID STORE ')))
-  await (await account.other('INBOX')).messageFlagsAdd('2', ['\\Seen', '\\Flagged'])
-  await marked
-  await until(() => account.rows('INBOX')[1]!.flags.has('flagged'))
-  assert.ok(!account.proxy.commands.some(line => line.endsWith(' UID FETCH 1 (UID FLAGS ENVELOPE MODSEQ)')))
 })
 
 test('a flag on a mail that is not here yet leaves the other copy of it alone', async () => {

@@ -1,10 +1,17 @@
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { requestFolderOpenSync } from './FolderOpenSync.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 import { getThreadRebuildStatus, startFullThreadRebuild } from './threadRebuild.ts'
+
+export const networkStatus = () => {
+  const { isOnline, wantsSignIn, lastCheck } = networkMonitor
+  return { isOnline, wantsSignIn, lastCheck }
+}
 
 export const syncRequests = {
   'sync-all-mails-from-imap': (_event, accountIds) => {
@@ -19,4 +26,21 @@ export const syncRequests = {
   },
   'threads:rebuild-all': () => startFullThreadRebuild(),
   'threads:rebuild-status': () => getThreadRebuildStatus(),
+  'network:status': networkStatus,
+  'network:check-now': async () => {
+    await networkMonitor.lookCloser()
+    return networkStatus()
+  },
+  'backoff:get-state': (_event, accountId) => BackoffManager.getState(accountId),
+  'backoff:get-all-states': () => Object.fromEntries(BackoffManager.getAllStates()),
+  'backoff:clear': (_event, accountId) => {
+    BackoffManager.clearBackoff(accountId)
+    return true
+  },
+  'backoff:clear-all': () => {
+    BackoffManager.clearAll()
+    return true
+  },
+  'backoff:is-in-backoff': (_event, accountId) => BackoffManager.isInBackoff(accountId),
+  'backoff:get-remaining-ms': (_event, accountId) => BackoffManager.getRemainingBackoffMs(accountId),
 } satisfies Handlers

@@ -69,7 +69,7 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
   const messages = new Map<number, FetchMessageObject>()
   const uids = rows.map(row => row.uid)
   const uidValidity = await withBodyFetchLock(lease, folder, uids, `body-batch:${folder}`, async () => {
-    for await (const message of fetchWithTextParts(lease.client, uids.join(), {
+    for await (const message of fetchWithTextParts(lease.client, uids, {
       uid: true,
       envelope: true,
       flags: true,

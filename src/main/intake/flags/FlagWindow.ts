@@ -2,7 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
+import { cycleProfiler } from '../SyncProfiler.ts'
 import { isSelectedGeneration, refreshFlagsForUids, type SelectedFolderParams } from './flagSync.ts'
 import { findChangedFlags } from './searchedFlags.ts'
 
@@ -64,12 +64,10 @@ export async function refreshFlagWindow(
   params: SelectedFolderParams & {
     /** Searches for every flag now, and not only for the usual ones. */
     everyFlag?: boolean
-    profiler?: ProfilerScope | null
-    accountTag?: string
   },
 ): Promise<{ fetched: number; changed: number } | null> {
   if (!isSelectedGeneration(params)) return null
-  const { client, mailboxId, mailboxPath, uidValidity, profiler, accountTag } = params
+  const { client, mailboxId, mailboxPath, uidValidity } = params
   const startedAt = performance.now()
   const { uids, newest, slice, wrapped } = planFlagWindow(mailboxId, uidValidity, (below, limit) => {
     const rows = prepared(db, UIDS_BELOW).all(mailboxId, below ?? Number.MAX_SAFE_INTEGER, limit) as {
@@ -84,6 +82,6 @@ export async function refreshFlagWindow(
   const searched = slice > 0 ? await search() : []
   const result = await refreshFlagsForUids({ ...params, isGmail: false, uids: [...uids, ...searched] })
   const details = { mailbox: maskName(mailboxPath), newest, slice, wrapped: Number(wrapped), ...result }
-  if (accountTag) profiler?.record(`${accountTag}:flag-window`, performance.now() - startedAt, details)
+  cycleProfiler.record('flag-window', performance.now() - startedAt, details)
   return result
 }

@@ -83,10 +83,10 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   if (queued >= HYDRATION_COOLDOWN_BYPASS_THRESHOLD && cooldownLeft > 0)
     return triggerLater(accountId, cooldownLeft)
 
+  hydrationProfiler.begin()
   const pass: HydrationPass = {
     accountId,
     queue,
-    profiler: hydrationProfiler.acquire(),
     counts: { appliedSelective: 0, appliedSource: 0, unfetchable: 0, skipped: 0, unmatched: 0 },
     stopped: false,
     isOutdated: false,
@@ -104,7 +104,7 @@ function triggerLater(accountId: number, delayMs: number): void {
 }
 
 async function processBackgroundHydration(pass: HydrationPass): Promise<void> {
-  const { accountId, profiler, counts } = pass
+  const { accountId, counts } = pass
   const startedAt = performance.now()
   await nextTurn()
   await guarded(`processBackgroundHydration error for account ${accountId}`, () => runHydrationPass(pass))
@@ -112,8 +112,8 @@ async function processBackgroundHydration(pass: HydrationPass): Promise<void> {
   running.delete(accountId)
   hydratingAccounts.delete(accountId)
   noteBodyArrivals()
-  profiler.record(`account${accountId}:pass`, performance.now() - startedAt, { ...counts })
-  hydrationProfiler.release()
+  hydrationProfiler.record(`account${accountId}:pass`, performance.now() - startedAt, { ...counts })
+  hydrationProfiler.end()
   if (isAccountDeleted(accountId)) return forgetAccount(accountId)
 
   const remaining = queuedUidCount(queues.get(accountId))

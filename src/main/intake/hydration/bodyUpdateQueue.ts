@@ -9,7 +9,7 @@ import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
 import { isDamagedError, tellWhyUnstored } from '../pipeline/unstoredMail.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
+import { hydrationProfiler } from '../SyncProfiler.ts'
 import { STILL_WANTS_BODY } from './placeholderQueries.ts'
 import { notePutOff } from './putOffMails.ts'
 
@@ -40,19 +40,19 @@ export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
 }
 
 /** Once enough is queued, starts a flush and waits only for the one before it: a producer is at most one flush ahead. */
-export async function triggerBodyUpdateFlush(profiler?: ProfilerScope | null): Promise<void> {
+export async function triggerBodyUpdateFlush(): Promise<void> {
   if (queue.length < BODIES_PER_TRANSACTION && queuedChars < CHARS_PER_TRANSACTION) return
   const previous = lastFlush
-  void scheduleBodyFlush(profiler, 'db:flush-body-batch')
+  void scheduleBodyFlush('db:flush-body-batch')
   await previous
 }
 
 /** Returns when every update queued so far is written or has failed. Never rejects. */
-export function flushBodyUpdateQueue(profiler?: ProfilerScope | null): Promise<void> {
-  return scheduleBodyFlush(profiler, 'db:flush-body-batch-final')
+export function flushBodyUpdateQueue(): Promise<void> {
+  return scheduleBodyFlush('db:flush-body-batch-final')
 }
 
-function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey: string): Promise<void> {
+function scheduleBodyFlush(recordKey: string): Promise<void> {
   lastFlush = lastFlush.then(async () => {
     const updates = queue
     queue = []
@@ -70,7 +70,7 @@ function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey
         }),
       )
     }
-    profiler?.record(recordKey, performance.now() - startedAt, { updates: updates.length })
+    hydrationProfiler.record(recordKey, performance.now() - startedAt, { updates: updates.length })
     // A pass that ran while the update waited here did not see its mark.
     if (updates.some(({ updates }) => updates.crypto_content_status === 'pending')) scheduleCryptoFollowUp()
     noteBodyArrivals()

@@ -11,7 +11,6 @@ import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
 import { isSourceWorthALook, type PrepareOptions } from '../pipeline/prepareMailWrite.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
 import { queueContent } from '../storeContent.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
 import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'
@@ -32,7 +31,6 @@ interface HydrationBatchParams {
   folder: HydrationFolder
   /** Filled as uids are settled, so that the caller knows which are still open after a failure. */
   appliedUids: Set<number>
-  profiler?: ProfilerScope | null
   isGmail?: boolean
 }
 
@@ -63,15 +61,7 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
 }
 
 /** What the steps share: how they fetch, how a mail's content is stored, and what has become of each mail. */
-function beginBatch({
-  client,
-  batch,
-  mailAccount,
-  folder,
-  appliedUids,
-  profiler,
-  isGmail,
-}: HydrationBatchParams) {
+function beginBatch({ client, batch, mailAccount, folder, appliedUids, isGmail }: HydrationBatchParams) {
   const { mailboxId, mailboxPath, uidValidity } = folder
   const result: HydrationBatchResult = {
     unfetchableUids: [],
@@ -89,7 +79,6 @@ function beginBatch({
         batchSize: BACKGROUND_HYDRATION_BATCH_SIZE,
         isGmail,
         isPatient: batch.length === 1,
-        profiler,
         rethrowErrors: true,
       }),
     skip(uids: Iterable<number>) {

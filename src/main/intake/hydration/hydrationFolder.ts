@@ -17,6 +17,7 @@ import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
+import { hydrationProfiler } from '../SyncProfiler.ts'
 import { flushBodyUpdateQueue, hasDiskRefusedSince, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
 import { BACKGROUND_HYDRATION_BATCH_SIZE, hydrateBatchSelective } from './hydrationBatch.ts'
@@ -128,7 +129,7 @@ export class FolderRun {
 
   async #inFolder(work: () => Promise<void>): Promise<FolderOutcome> {
     const { mailboxId, mailboxPath, pendingUids } = this.#entry
-    const { queue, profiler, accountId } = this.#pass
+    const { queue, accountId } = this.#pass
     const startedAt = performance.now()
     try {
       if (await this.#isReady()) await work()
@@ -146,7 +147,7 @@ export class FolderRun {
       }
       if (pendingUids.size === 0 && queue.get(mailboxId) === this.#entry) queue.delete(mailboxId)
       const tag = `account${accountId}:mailbox:${maskName(mailboxPath).replace(/[^a-z0-9*]/gi, '_')}`
-      profiler.record(tag, performance.now() - startedAt, { processed: this.#processed })
+      hydrationProfiler.record(tag, performance.now() - startedAt, { processed: this.#processed })
     }
     return this.#isConnected() ? 'completed' : 'client-lost'
   }
@@ -238,7 +239,7 @@ export class FolderRun {
   }
 
   async #findForgotten(): Promise<number[]> {
-    await flushBodyUpdateQueue(this.#pass.profiler)
+    await flushBodyUpdateQueue()
     const { accountId, mailboxId } = this.#folder
     const known = this.#largeUids.union(unmatchedHydrationUids(this.#folder)).union(putOffUids(mailboxId))
     const uids = await getNextHydrationBatchFromDB(
@@ -262,7 +263,6 @@ export class FolderRun {
   }
 
   async #runBatch(workList: HydrationWorkList): Promise<void> {
-    const { profiler } = this.#pass
     const batch = workList.next()
     const applied = new Set<number>()
     const startedAt = performance.now()
@@ -270,7 +270,7 @@ export class FolderRun {
     try {
       await this.#hydrate(batch, applied)
     } catch (error) {
-      profiler.record('hydrate:batch-error', performance.now() - startedAt)
+      hydrationProfiler.record('hydrate:batch-error', performance.now() - startedAt)
       this.#settle(applied)
       if (this.#connection.isFatal?.(error)) throw error
       return this.#retryOrGiveUp(workList, batch, applied, error)
@@ -279,7 +279,7 @@ export class FolderRun {
     this.#reportProgress()
     if (this.#batches % BATCHES_PER_REFRESH === 0) await this.#showBodies()
     const duration = performance.now() - startedAt
-    profiler.record('hydrate:batch', duration, { size: batch.length })
+    hydrationProfiler.record('hydrate:batch', duration, { size: batch.length })
     await sleep(Math.max(PAUSE.minMs, Math.min(PAUSE.maxMs, duration * PAUSE.share)))
   }
 
@@ -298,7 +298,7 @@ export class FolderRun {
   }
 
   async #hydrate(batch: number[], appliedUids: Set<number>): Promise<void> {
-    const { profiler, counts } = this.#pass
+    const { counts } = this.#pass
     const { mailAccount, isGmail } = this.#account
     const folder = this.#folder
     const client = this.#connection.client!
@@ -308,7 +308,6 @@ export class FolderRun {
       mailAccount,
       folder,
       appliedUids,
-      profiler,
       isGmail,
     })
     this.#releaseFolder()
@@ -319,7 +318,7 @@ export class FolderRun {
     counts.unmatched += result.unmatchedUids.length
     noteUnmatchedHydration(folder, result.unmatchedUids)
     forgetPutOff(folder.mailboxId, batch)
-    await triggerBodyUpdateFlush(profiler)
+    await triggerBodyUpdateFlush()
     await markBodiesUnfetchable(folder, result.unfetchableUids)
   }
 
@@ -330,7 +329,7 @@ export class FolderRun {
   }
 
   async #showBodies(): Promise<void> {
-    await flushBodyUpdateQueue(this.#pass.profiler)
+    await flushBodyUpdateQueue()
     broadcast('refresh-all-mail-data-from-db')
   }
 

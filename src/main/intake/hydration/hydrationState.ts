@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { isFolderOperationRunning } from '#main/connections/FolderOperationHold.ts'
 import { isAccountDeleted, isEmailSyncActive, isShuttingDown } from '#main/connections/SyncState.ts'
-import type { SyncProfiler } from '../SyncProfiler.ts'
 
 // What the scheduling and the passes of the background hydration share. All of it is lost at the exit: rows that
 // still wait are found again by the next sync.
@@ -33,7 +32,6 @@ interface LargePhase {
 export interface HydrationPass {
   accountId: number
   queue: Map<string, FolderEntry>
-  profiler: SyncProfiler
   counts: HydrationCounts
   /** The account's hydration was stopped; the pass ends at its next check. */
   stopped: boolean

@@ -5,13 +5,9 @@ import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { applyDerivedMailColumns } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import type { EnvelopedMessage } from '../mailColumns.ts'
-import {
-  attachmentsOfNewMail,
-  type BatchTarget,
-  type QueuedMail,
-  type WrittenMail,
-  writeBatchRows,
-} from './batchWrite.ts'
+import { activeProfiler } from '../SyncProfiler.ts'
+import { attachmentsOfNewMail, type QueuedMail, type WrittenMail, writeBatchRows } from './batchWrite.ts'
+import type { FetchedFrom } from './newerHere.ts'
 import { runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
 import { tellWhyUnstored } from './unstoredMail.ts'
@@ -31,13 +27,12 @@ const DEFAULT_LIMITS = {
   maxFlushIntervalMs: 1000,
 }
 
-export interface MailBatchWriterOptions extends BatchTarget, Partial<typeof DEFAULT_LIMITS> {
+export interface MailBatchWriterOptions extends FetchedFrom, Partial<typeof DEFAULT_LIMITS> {
   /** Asked before every batch. */
   shouldAbort?: () => boolean
-  onBatchWritten?: (counts: { written: number; inserted: number; updated: number }) => void
+  /** With the number of mails that have their rows now. */
+  onBatchWritten?: (written: number) => void
 }
-
-type BatchWriterStats = MailBatchWriter['stats']
 
 /** One for each folder pass; the caller closes it on every path. */
 export function createMailBatchWriter(options: MailBatchWriterOptions): MailBatchWriter {
@@ -51,19 +46,6 @@ function withoutContent({ source, bodyParts: _dropped, ...message }: EnvelopedMe
 }
 
 export class MailBatchWriter {
-  /** `failed` counts the mails that this pass could not store: the caller must not move its cursor past them. */
-  readonly stats = {
-    pushed: 0,
-    written: 0,
-    inserted: 0,
-    updated: 0,
-    singlesFallback: 0,
-    ignored: 0,
-    failed: 0,
-    producerBlockedMs: 0,
-    writerBusyMs: 0,
-  }
-
   readonly #options: MailBatchWriterOptions & typeof DEFAULT_LIMITS
   #queue: QueuedMail[] = []
   #queuedBytes = 0
@@ -101,12 +83,11 @@ export class MailBatchWriter {
       // A few large mails fill the queue without filling a batch.
       this.#startDrain(!this.#isBatchReady())
       await released
-      this.stats.producerBlockedMs += performance.now() - since
+      activeProfiler().record('pipeline:producer-blocked', performance.now() - since)
     }
     if (this.#aborted) return
     this.#queue.push(queued)
     this.#count(queued, 1)
-    this.stats.pushed++
     this.#startDrain()
   }
 
@@ -118,14 +99,10 @@ export class MailBatchWriter {
     }
   }
 
-  async close(): Promise<BatchWriterStats> {
+  async close(): Promise<void> {
     this.#closed = true
     await this.flush()
     this.#stopTimer()
-    const { producerBlockedMs, pushed, writerBusyMs, written } = this.stats
-    this.#options.profiler?.record('pipeline:producer-blocked', producerBlockedMs, { pushed })
-    this.#options.profiler?.record('pipeline:writer-busy', writerBusyMs, { written })
-    return { ...this.stats }
   }
 
   /** Drops what is queued. A batch that is being written keeps its rows and is followed up no further. */
@@ -174,7 +151,6 @@ export class MailBatchWriter {
       try {
         await this.#writeBatch(batch)
       } catch (error) {
-        this.stats.failed += batch.length
         tellWhyUnstored(error)
         console.error(
           `[MailBatchWriter] unexpected batch failure in ${maskName(this.#options.mailboxId)}:`,
@@ -196,17 +172,13 @@ export class MailBatchWriter {
   }
 
   async #writeBatch(batch: QueuedMail[]): Promise<void> {
-    const { onBatchWritten, profiler } = this.#options
     const startedAt = performance.now()
-    const { written, ...fallback } = await writeBatchRows(batch, this.#options, () => this.#aborted)
-    const inserted = written.filter(({ result }) => result.action.endsWith('inserted')).length
-    const counts = { written: written.length, inserted, updated: written.length - inserted }
-    const writerBusyMs = performance.now() - startedAt
-    for (const [name, count] of Object.entries({ ...counts, ...fallback, writerBusyMs })) {
-      this.stats[name as keyof BatchWriterStats] += count
-    }
-    profiler?.record('pipeline:write-batch', writerBusyMs, { size: batch.length, ...counts })
-    guarded('[MailBatchWriter] onBatchWritten failed:', () => onBatchWritten?.(counts))
+    const written = await writeBatchRows(batch, this.#options, () => this.#aborted)
+    activeProfiler().record('pipeline:write-batch', performance.now() - startedAt, {
+      size: batch.length,
+      written: written.length,
+    })
+    guarded('[MailBatchWriter] onBatchWritten failed:', () => this.#options.onBatchWritten?.(written.length))
     await this.#followUp(written)
   }
 

@@ -26,7 +26,7 @@ import {
 } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ExistingRow } from '#main/localCopy/mails/rowLookups.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
+import { activeProfiler } from '../SyncProfiler.ts'
 import { awaitsSentCopy } from './marksOfSentMail.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
@@ -44,10 +44,6 @@ const MAILS_PER_LOOKUP = 50
 const COPIES_PER_LOOKUP = 25
 const LOGGED_UIDS = 10
 
-export interface BatchTarget extends FetchedFrom {
-  profiler?: ProfilerScope | null
-}
-
 export interface QueuedMail extends PreparedMailItem {
   attachments: Statement[] | null
 }
@@ -55,13 +51,6 @@ export interface QueuedMail extends PreparedMailItem {
 export interface WrittenMail {
   item: PreparedMailItem
   result: WriteResult
-}
-
-interface BatchOutcome {
-  written: WrittenMail[]
-  singlesFallback: number
-  ignored: number
-  failed: number
 }
 
 interface Update {
@@ -83,16 +72,15 @@ interface Plan {
 
 export async function writeBatchRows(
   items: readonly QueuedMail[],
-  target: BatchTarget,
+  target: FetchedFrom,
   isAborted: () => boolean,
-): Promise<BatchOutcome> {
+): Promise<WrittenMail[]> {
   const maybeYield = createTimeBasedYielder()
   const plan = await planBatch(items, target, maybeYield)
   planAttachments(plan)
   await inheritBodies(plan.inserts, target, maybeYield)
   const written = await withTransactionLock(() => writePlan(plan, target))
 
-  const outcome: BatchOutcome = { written, singlesFallback: 0, ignored: 0, failed: 0 }
   const unwritten: number[] = []
   for (const single of plan.singles) {
     if (isAborted()) break
@@ -106,24 +94,19 @@ export async function writeBatchRows(
           throw error
         }),
     )
-    if (!result || result.awaitsMove) {
-      outcome.failed++
-      continue
-    }
-    outcome.singlesFallback++
+    if (!result || result.awaitsMove) continue
     if (result.action === 'ignored') unwritten.push(item.uid)
     else written.push({ item, result })
     await maybeYield()
   }
 
-  outcome.ignored = unwritten.length
   if (unwritten.length > 0) {
     console.warn(
       `[MailBatchWriter] left ${unwritten.length} mail(s) in ${maskName(target.mailboxId)} unwritten: ` +
         `their insert collided with an existing row (uid ${firstUids(unwritten)})`,
     )
   }
-  return outcome
+  return written
 }
 
 /** A list of uids for the log. */
@@ -133,7 +116,7 @@ export function firstUids(uids: readonly number[]): string {
 
 async function planBatch(
   items: readonly QueuedMail[],
-  target: BatchTarget,
+  target: FetchedFrom,
   maybeYield: Yielder,
 ): Promise<Plan> {
   const plan: Plan = {
@@ -155,7 +138,7 @@ async function planBatch(
   return plan
 }
 
-function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: BatchTarget): void {
+function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: FetchedFrom): void {
   const decisions = decideRows(items, mailAccount.id, mailboxId)
   for (const [index, item] of items.entries()) {
     const decision = decisions[index]!
@@ -197,7 +180,7 @@ function planAttachments(plan: Plan): void {
 
 async function inheritBodies(
   inserts: PreparedMailItem[],
-  target: BatchTarget,
+  target: FetchedFrom,
   maybeYield: Yielder,
 ): Promise<void> {
   for (const chunk of chunkArray(inserts, COPIES_PER_LOOKUP)) {
@@ -212,7 +195,7 @@ function isCurrent({ existing, revision }: Update): boolean {
 }
 
 /** What the transaction does not write is added to the plan's singles. */
-async function writePlan(plan: Plan, target: BatchTarget): Promise<WrittenMail[]> {
+async function writePlan(plan: Plan, target: FetchedFrom): Promise<WrittenMail[]> {
   try {
     return await writeTransaction(plan, target).catch(async error => {
       if (!isSqliteBusyError(error)) throw error
@@ -230,7 +213,7 @@ async function writePlan(plan: Plan, target: BatchTarget): Promise<WrittenMail[]
   }
 }
 
-async function writeTransaction(plan: Plan, target: BatchTarget): Promise<WrittenMail[]> {
+async function writeTransaction(plan: Plan, target: FetchedFrom): Promise<WrittenMail[]> {
   const updates = plan.updates.filter(isCurrent)
   if (updates.length < plan.updates.length) {
     const count = plan.updates.length - updates.length
@@ -274,7 +257,7 @@ async function writeOnWorker(
   rows: MailRow[],
   updates: MailUpdate[],
   further: Statement[],
-  target: BatchTarget,
+  target: FetchedFrom,
 ) {
   const startedAt = performance.now()
   const inserts = buildMailInsertQueries(rows)
@@ -282,7 +265,7 @@ async function writeOnWorker(
   const results = mapMailInsertResults(rows, answers.slice(0, inserts.length))
   if (results.some(result => result.inserted)) markAccountHasNewMails(target.mailAccount.id)
   const sizes = { inserts: rows.length, updates: updates.length }
-  target.profiler?.record('pipeline:write-batch-worker', performance.now() - startedAt, sizes)
+  activeProfiler().record('pipeline:write-batch-worker', performance.now() - startedAt, sizes)
   return results
 }
 

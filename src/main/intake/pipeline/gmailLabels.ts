@@ -6,7 +6,7 @@ import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/Recen
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
-import { activeSyncProfiler } from '../SyncProfiler.ts'
+import { activeProfiler } from '../SyncProfiler.ts'
 
 const SYSTEM_LABELS = new Set([
   ...['important', 'starred', 'trash', 'junk', 'spam', 'notspam', 'notjunk', 'all mail', 'allmail', 'bin'],
@@ -32,7 +32,7 @@ export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null 
   if (names.length === 0) return
   const startedAt = performance.now()
   guarded('upsertLabelsAsTags failed:', () => assignLabels(pid, names))
-  activeSyncProfiler()?.record('db:upsert-labels-as-tags', performance.now() - startedAt, {
+  activeProfiler().record('db:upsert-labels-as-tags', performance.now() - startedAt, {
     labels: names.length,
   })
 }

@@ -67,13 +67,13 @@ test('every mail gets exactly one row, however often it is fetched and whatever 
   const folder = newFolder()
   const ids = ['<a@x>', '<a@x>', undefined, undefined, '<b@x>']
   const fetchAll = () => folder.store(...ids.map((id, index) => folder.prepare(index + 1, id)))
-  assert.equal((await fetchAll()).inserted, 5)
+  await fetchAll()
   const stored = folder.rows('pid, uid, message_id')
   assert.deepEqual(
     stored.map(row => row[2].replace(/[0-9a-f]{32}/, 'made-up')),
     ['a@x', 'a@x__dup_uid2', 'made-up', 'made-up__dup_uid4', 'b@x'],
   )
-  assert.equal((await fetchAll()).updated, 5)
+  await fetchAll()
   assert.deepEqual(folder.rows('pid, uid, message_id'), stored)
 
   deleteMailsByPids([stored[0]![0]])
@@ -156,14 +156,14 @@ test("the server's copy of a large sent mail leaves its row with a text", async 
   assert.deepEqual(folder.rows('mail_preview, body_search_text'), [['the text', 'the text']])
 })
 
-test('one row that cannot be written costs only itself, and is counted', async context => {
+test('one row that cannot be written costs only itself', async context => {
   context.mock.method(console, 'error', () => {})
   const folder = newFolder()
   const bad = folder
     .prepare(2, '<b@x>')
     .then(item => ({ ...item, tempMessage: { ...item.tempMessage, 'x; --': 1 } }))
-  const { written, failed } = await folder.store(folder.prepare(1, '<a@x>'), bad, folder.prepare(3, '<c@x>'))
-  assert.deepEqual([written, failed, folder.rows('uid').flat()], [2, 1, [1, 3]])
+  await folder.store(folder.prepare(1, '<a@x>'), bad, folder.prepare(3, '<c@x>'))
+  assert.deepEqual(folder.rows('uid').flat(), [1, 3])
   assert.throws(() => buildMailUpdateByPidSql(['mail_body']), /without body_search_text/)
 })
 
@@ -171,8 +171,7 @@ test('batches are written when full or after a while, and a full queue holds its
   const folder = newFolder()
   const batches: number[] = []
   const allWritten = Promise.withResolvers<void>()
-  const onBatchWritten = ({ written }: { written: number }) =>
-    batches.push(written) === 3 && allWritten.resolve()
+  const onBatchWritten = (written: number) => batches.push(written) === 3 && allWritten.resolve()
   const writer = folder.writer({
     batchSizeMetadata: 4,
     maxQueueItems: 4,
@@ -193,7 +192,7 @@ test('an aborted writer drops its queue and lets its producers go', async () => 
   const folder = newFolder()
   const writer = folder.writer({ maxQueueItems: 1, shouldAbort: () => true })
   await Promise.all([1, 2, 3].map(async uid => writer.push(await folder.prepare(uid, `<${uid}@x>`))))
-  assert.equal((await writer.close()).written, 0)
+  await writer.close()
   assert.deepEqual(folder.rows('uid'), [])
 })
 

@@ -35,7 +35,7 @@ import {
   metadataRow,
   restorePeople,
 } from '../mailColumns.ts'
-import { activeSyncProfiler } from '../SyncProfiler.ts'
+import { activeProfiler } from '../SyncProfiler.ts'
 import { noteReactionCandidate } from './reactions.ts'
 
 // The first of three steps from a fetched message to its rows. It parses, detects and decides all that does not
@@ -189,19 +189,18 @@ export async function readContent(
   isPatient = true,
 ): Promise<Body> {
   const { source, uid } = message
-  const profiler = activeSyncProfiler()
   const startedAt = performance.now()
   if (!source) {
     // What cannot be put together here, the hydration reads from the source.
     if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'deferred' }
     const { html, parsed, description, deferredForBackground } =
       assembled ?? (await assembleBody(message, { uid }))
-    profiler?.record('selective', performance.now() - startedAt)
+    activeProfiler().record('selective', performance.now() - startedAt)
     const isIncomplete = deferredForBackground || (!html && isSourceWorthALook(message))
     return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text, description }
   }
   const parsed = await parseInPool(source, uid, isPatient)
-  profiler?.record('parse:email-body', performance.now() - startedAt, { size: source.length })
+  activeProfiler().record('parse:email-body', performance.now() - startedAt, { size: source.length })
   return parsed ? { state: 'read', parsed, ...shownBodyOf(parsed) } : { state: 'deferred' }
 }
 
@@ -222,7 +221,7 @@ async function parseInPool(source: Buffer, uid: number, isPatient: boolean): Pro
     parseMailInWorker(source, uid, isPatient),
   )
   if (!result || result.error) return null
-  activeSyncProfiler()?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
+  activeProfiler().record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
   return result
 }
 

@@ -12,7 +12,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -27,7 +27,6 @@ import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { deleteMissingMessagesAsync } from '#main/sync/reconcile/guardedDeletion.ts'
-import { queueOwesMail } from '#main/tags/keywords/queuedFlagWrites.ts'
 import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
 import { folderKey, withMailboxLock } from '../LiveMailboxLock.ts'
@@ -40,9 +39,6 @@ const BURST_MS = 200
 
 const REPORTS_AT_ONCE = 100
 const BUSY_RETRY_MS = 1_000
-/** By then the rows have what was being written, and the queue has been read anew. */
-const LOOK_AGAIN_MS = 2_500
-const MAX_LOOKS = 5
 
 /** Follows what other programs delete and flag in the watched folder. */
 export function listenForChanges(watch: Watch): void {
@@ -138,21 +134,15 @@ function collectFlagReports(watch: Watch): (event: FlagsEvent) => void {
   let unnamed = 0
   let isRunning = false
 
-  const lookAgain = (reports: readonly TimedReport[]) =>
-    guarded('[live] the reported flags could not be compared:', () => {
-      if (watch.signal.aborted) return
-      for (const { event, looks } of unlikeRows(watch, reports)) take(event, looks + 1)
-    })
   const writeAll = async () => {
     for (let size = waiting.size; size > 0 && !watch.signal.aborted; size = waiting.size) {
       const portion = [...waiting].slice(0, REPORTS_AT_ONCE)
       for (const [key] of portion) waiting.delete(key)
       try {
-        const early = await writeFlagReports(
+        await writeFlagReports(
           watch,
           Array.from(portion, ([, report]) => report),
         )
-        if (early.length > 0) setTimeout(lookAgain, LOOK_AGAIN_MS, early).unref()
         await nextTurn()
       } catch (error) {
         if (!isSqliteBusyError(error)) throw error
@@ -162,72 +152,57 @@ function collectFlagReports(watch: Watch): (event: FlagsEvent) => void {
       }
     }
   }
-  const take = (event: FlagsEvent, looks = 0) => {
+  return event => {
     // The latest report of a mail counts. One without a uid may be of any mail.
-    waiting.set(event.uid || --unnamed, { event, at: performance.now(), looks })
+    waiting.set(event.uid || --unnamed, { event, at: performance.now() })
     if (isRunning) return
     isRunning = true
     void guarded('[live] the reported flags could not be written:', writeAll).finally(() => {
       isRunning = false
     })
   }
-  return event => take(event)
 }
 
 interface TimedReport {
   event: FlagsEvent
   at: number
-  /** How often it came too early. Its flags may be old by now, and are fetched. */
-  looks: number
 }
 
-/** Returns the reports that came while their mails were being marked here. */
-async function writeFlagReports(watch: Watch, reports: readonly TimedReport[]): Promise<TimedReport[]> {
+async function writeFlagReports(watch: Watch, reports: readonly TimedReport[]): Promise<void> {
   const isGmail = isGmailAccount(watch.accountId)
   const mailboxId = formatMailboxId(watch.path, watch.accountId)
   const messages: (FetchMessageObject | null)[] = []
-  const early: TimedReport[] = []
-  for (const { event, looks } of reports) {
-    if (watch.signal.aborted) return early
+  for (const { event } of reports) {
+    if (watch.signal.aborted) return
     // The report carries neither labels nor the Message-ID, and not always the UID.
-    const isEnough = looks === 0 && !isGmail && event.uid && rowForServerUid(mailboxId, event.uid)
+    const isEnough = !isGmail && event.uid && rowForServerUid(mailboxId, event.uid)
     messages.push(isEnough ? null : await fetchReported(watch, event))
   }
   const oldest = Math.min(...reports.map(({ at }) => at))
-  const write = db.transaction((portion: { report: TimedReport; message: FetchMessageObject | null }[]) => {
+  const write = db.transaction((portion: { event: FlagsEvent; message: FetchMessageObject | null }[]) => {
+    // What the user has changed since is on its way to the server, which will report that too.
     const changedHere = pidsWrittenSince(oldest)
-    return portion.map(({ report, message }) => writeFlagReport(watch, report, message, changedHere, early))
+    return portion.map(({ event, message }) => writeFlagReport(watch, event, message, changedHere))
   })
   const written = await withTransactionLock(() =>
     writeInPortions(
-      reports.map((report, index) => ({ report, message: messages[index]! })),
+      reports.map(({ event }, index) => ({ event, message: messages[index]! })),
       portion => write(portion),
     ),
   )
-  if (!isGmail) return early
+  if (!isGmail) return
   for (const [index, pid] of written.flat().entries()) {
     const { labels, flags = reports[index]!.event.flags } = messages[index] ?? {}
     if (pid && labels) reconcileTagsForPidFromLabels(pid, labels, flags)
   }
-  return early
-}
-
-/** Mostly a report tells what was written here, and the rows show it by now. */
-function unlikeRows({ accountId, path }: Watch, reports: readonly TimedReport[]): TimedReport[] {
-  const find = prepared<{ flags: unknown }>(db, 'SELECT flags FROM mails WHERE mailbox_id = ? AND uid = ?')
-  return reports.filter(({ event }) => {
-    const row = find.get(formatMailboxId(path, accountId), event.uid)
-    return row && !flagsJsonEquivalent(row.flags, normalizeFlagList(event.flags))
-  })
 }
 
 /** Returns the mail that was written. */
 function writeFlagReport(
   watch: Watch,
-  { event, at, looks }: TimedReport,
+  event: FlagsEvent,
   message: FetchMessageObject | null,
   changedHere: ReadonlySet<number>,
-  early: TimedReport[],
 ): number | undefined {
   const { client, accountId, path } = watch
   const uid = event.uid || message?.uid
@@ -236,14 +211,10 @@ function writeFlagReport(
 
   const pidOnUid = rowForServerUid(formatMailboxId(path, accountId), uid)
   const pid = pidOnUid ?? (message ? rowOfMessage(accountId, message) : undefined)
-  if (!pid || (looks > 0 && !message)) return
+  if (!pid || changedHere.has(pid)) return
   // Elsewhere than on Gmail that may be another copy, unless its row is only ahead in the target of a queued move.
   if (!pidOnUid && !isGmailAccount(accountId) && !queuedMovePidsForSync(db).has(pid)) return
   const rawFlags = message?.flags ?? event.flags
-  // What the user has changed since is on its way to the server, which will report only what that changes there.
-  if (looks < MAX_LOOKS && (changedHere.has(pid) || queueOwesMail(pid)))
-    early.push({ event: { ...event, uid, flags: rawFlags }, at, looks })
-  if (changedHere.has(pid)) return
   // Only a folder that can hold a keyword proves by its absence that it was taken off.
   const allowsKeyword =
     isGmailAccount(accountId) || !isMailboxSelected(client, path)

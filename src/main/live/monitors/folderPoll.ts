@@ -1,4 +1,4 @@
-import type { ImapFlow } from 'imapflow'
+import type { ImapFlow, StatusObject } from 'imapflow'
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
@@ -8,9 +8,11 @@ import { createDedicatedClientResult } from '#main/connections/useImapflow.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { findNotificationEnabledForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { handleExists } from '../events/newMail.ts'
-import { folderStatusChanged, foldersToPoll, type PolledStatus } from '../FolderStatusPoll.ts'
+import { folderAnnouncesNewMail } from '../shared/announcingFolders.ts'
 
 export const FOLDER_STATUS_POLL_MS = 60_000
+
+type PolledStatus = Pick<StatusObject, 'messages' | 'uidNext' | 'uidValidity'>
 
 /**
  * The look at the other folders whose new mail the user wants to hear of. It costs one STATUS for each
@@ -65,4 +67,22 @@ export function createFolderPoll(
       isRunning = false
     }
   }
+}
+
+/** The folders whose notifications are on and that no connection watches. */
+function foldersToPoll(folders: readonly { path: string; specialUse?: string | null }[]): string[] {
+  return folders
+    .filter(
+      ({ path, specialUse }) =>
+        path.toUpperCase() !== 'INBOX' && folderAnnouncesNewMail(path, specialUse, false),
+    )
+    .map(({ path }) => path)
+}
+
+/** Whether mail arrived between two answers. What came before the first is the batch sync's to fetch. */
+function folderStatusChanged(before: PolledStatus | undefined, now: PolledStatus): boolean {
+  if (!before) return false
+  if (before.uidValidity && now.uidValidity && before.uidValidity !== now.uidValidity) return true
+  if (before.uidNext && now.uidNext) return now.uidNext > before.uidNext
+  return (now.messages ?? 0) > (before.messages ?? 0)
 }

@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import type { BatchToken } from '#main/connections/SyncState.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import type { ProfilerScope } from '#main/intake/SyncProfiler.ts'
 import type { FolderRowCounts } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import type { SyncProgress } from '../channels.ts'
 import type { DeletionOrder } from '../reconcile/guardedDeletion.ts'
@@ -20,9 +19,6 @@ export interface Attempt {
   /** The app is quitting, the account is being removed, its settings changed, or the run was given up. */
   shouldStop(): boolean
   emitProgress(progress: SyncProgress): void
-  profiler: ProfilerScope
-  /** Starts the names of the profiler's steps. */
-  accountTag: string
   /** The rows whose flags the offline queue still owes to the server. */
   pendingFlagPids(): Set<number>
   /** Their rows changed. The windows hear of them at the end of the cycle. */

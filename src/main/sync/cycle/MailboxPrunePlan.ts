@@ -40,7 +40,6 @@ interface PrunePlan<Row extends PruneRow = PruneRow> {
   namespaceTwins: Row[]
   /** To remember for the next run; absent when what is remembered stays as it is. */
   pendingMassRemoval?: HeldBackFolders
-  confirmedBySecondList: number
 }
 
 const MASS_REMOVAL_MIN_FOLDERS = 5
@@ -83,7 +82,6 @@ export function computeMailboxPrunePlan<Row extends PruneRow>(input: PruneInput<
     keptBlocked: removable.filter(row => blockedByQueue.has(row.id)),
     namespaceTwins: toRemove.filter(row => hasListedTwin(row, input)),
     pendingMassRemoval: heldBack,
-    confirmedBySecondList: isMassRemoval ? vanished.length - heldBack.size : 0,
   }
 }
 
@@ -101,5 +99,5 @@ function hasListedTwin(
 
 function refusal(reason: PrunePlan['reason'], candidateCount: number): PrunePlan<never> {
   const nothing = { toRemove: [], keptUnconfirmed: [], keptBlocked: [], namespaceTwins: [] }
-  return { prune: false, reason, candidateCount, ...nothing, confirmedBySecondList: 0 }
+  return { prune: false, reason, candidateCount, ...nothing }
 }

@@ -16,6 +16,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { noteFoldersCompared } from '#main/identity/knownMails.ts'
 import { makePendingFlagPidsGetter } from '#main/intake/flags/flagSync.ts'
 import { processReactionCandidatesForAccount } from '#main/intake/pipeline/reactions.ts'
+import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
@@ -41,7 +42,7 @@ import { isUnlistedByNow, listAccountFolders, pruneVanishedFolders } from './fol
 import { SwallowedSyncFailureError } from './syncFailures.ts'
 
 export interface AttemptOrder
-  extends Pick<Attempt, 'mailAccount' | 'ask' | 'token' | 'emitProgress' | 'profiler' | 'changedFolders'> {
+  extends Pick<Attempt, 'mailAccount' | 'ask' | 'token' | 'emitProgress' | 'changedFolders'> {
   watch: WatchedRun
 }
 
@@ -55,9 +56,7 @@ type AttemptOutcome = 'synced' | 'partly' | 'stopped'
 export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<AttemptOutcome> {
   const { mailAccount, watch, emitProgress } = order
   const accountId = mailAccount.id
-  const accountTag = `account-${accountId}`
-  const profiler = order.profiler.scope()
-  profiler.start(`${accountTag}:total`, { email: maskName(mailAccount.email_address) })
+  const begunAt = performance.now()
   await guarded('[sync] pending-deletion replay failed:', () => replayPendingMailDeletions(accountId))
 
   const revision = connectionRevision(accountId)
@@ -68,7 +67,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
   let isWhole = false
   try {
     mailAccount.credentials = getStoredCredentialsForMailAccount(accountId)
-    const lease = await profiler.time(`${accountTag}:lease-imap-client`, () =>
+    const lease = await cycleProfiler.time(`account-${accountId}:lease-imap-client`, () =>
       leaseImapClientResult(accountId),
     )
     if (!lease.client) {
@@ -81,8 +80,6 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
       isGmail: isGmailAccount(accountId),
       revision,
       shouldStop,
-      profiler,
-      accountTag,
       pendingFlagPids: makePendingFlagPidsGetter(accountId),
       rowCounts: NOT_COUNTED,
       bodyCount: 0,
@@ -107,7 +104,8 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     console.info(`[syncSingleAccount] Account ${accountId}: the stopped run ended with:`, errorMessage(error))
   } finally {
     releaseImapClient(accountId, attempt?.client)
-    profiler.close()
+    const email = maskName(mailAccount.email_address)
+    cycleProfiler.record(`account-${accountId}:total`, performance.now() - begunAt, { email })
   }
 
   if (attempt && !watch.abandoned) emitProgress({ stage: 'account-complete' })

@@ -13,6 +13,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { applyLabelsAsTags } from '#main/intake/pipeline/gmailLabels.ts'
+import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { labelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import {
   followRenamedAllMail,
@@ -63,7 +64,7 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   const remembered = ask.forceFreshList ? undefined : getCachedMailboxList(mailAccount.id)
   const all =
     remembered ??
-    (await attempt.profiler.time(`${attempt.accountTag}:list-mailboxes`, () => listMailboxes(client)))
+    (await cycleProfiler.time(`account-${mailAccount.id}:list-mailboxes`, () => listMailboxes(client)))
   // There may be hundreds: clicks get their turn before they are stored, and after it.
   await nextTurn()
   if (isImapConnectionClosed(client)) throw imapConnectionGoneError()

@@ -58,12 +58,12 @@ function skip(accountId: number, why: string, outcome: CycleOutcome): CycleOutco
 }
 
 async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> {
-  const profiler = cycleProfiler.acquire()
+  cycleProfiler.begin()
   const frame = { accountId, ...quietSyncPayload(ask) }
   try {
     broadcast('imap-sync-start', frame)
     await nextTurn()
-    await profiler.time('wait-for-hydration-yield', () => waitForHydrationToYield(accountId))
+    await cycleProfiler.time('wait-for-hydration-yield', () => waitForHydrationToYield(accountId))
     pruneDeletedAccounts(db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all())
     const account = findById(accountId)
     if (!account || account.isLocal) return 'no-account'
@@ -73,10 +73,10 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
     const changedFolders = new Set<string>()
     const synced = await guarded(
       `Account ${accountId} sync failed:`,
-      () => syncSingleAccountGuarded({ mailAccount: account, ask, profiler, changedFolders }),
+      () => syncSingleAccountGuarded({ mailAccount: account, ask, changedFolders }),
       false,
     )
-    await profiler.time('build-threads', () => buildThreads(accountId, ask))
+    await cycleProfiler.time('build-threads', () => buildThreads(accountId, ask))
     broadcast('imap-sync-progress', { stage: 'sync-finalizing', ...quietSyncPayload(ask) })
     if (changedFolders.size > 0) broadcast('mail:folders-synced', { mailboxIds: [...changedFolders] })
     broadcast('refresh-all-mail-data-from-db')
@@ -108,7 +108,7 @@ async function finishCycle(accountId: number, frame: SyncFrame): Promise<void> {
   await runWorkHeldBackBySync(accountId)
   guarded('[gmail-labels] backfill not scheduled:', () => scheduleGmailLabelBackfill('sync'))
   broadcast('imap-sync-done', frame)
-  cycleProfiler.release()
+  cycleProfiler.end()
   triggerBackgroundHydrationIfIdle(accountId)
   noteSyncCycleEnded(accountId)
 }

@@ -18,7 +18,7 @@ export async function syncFolderFlags(
   { earlierUids, highestUid }: Pick<Comparison, 'earlierUids' | 'highestUid'>,
 ): Promise<boolean> {
   const { attempt, client, mailbox, uidValidity } = pass
-  const { mailAccount, isGmail, pendingFlagPids, profiler, accountTag } = attempt
+  const { mailAccount, isGmail, pendingFlagPids } = attempt
   const folder = {
     client,
     mailboxId: mailbox.id,
@@ -55,8 +55,6 @@ export async function syncFolderFlags(
       const window = await refreshFlagWindow({
         ...folder,
         everyFlag: attempt.ask.userRequested,
-        profiler,
-        accountTag,
       })
       pass.changedRows ||= Boolean(window?.changed)
       if (modseq !== null) noteStandingModseq(pass, highestUid, Boolean(window?.changed))

@@ -11,6 +11,7 @@ import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
+import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from '#main/intake/uidCollection.ts'
 import {
   countFolderRows,
@@ -121,7 +122,6 @@ export function createFolderPass(
       mailboxId: mailbox.id,
       shouldAbort: attempt.shouldStop,
       onBatchWritten: notifyPipelineBatchWritten,
-      profiler: attempt.profiler,
     }),
     emitProgress: progress => attempt.emitProgress({ ...folder, ...progress }),
     changedRows: false,
@@ -187,7 +187,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   // The rows first, and then the server's news: a mail that is stored in between must not count as gone.
   let locals = await readFolderRowsAsync(mailbox.id)
   if (locals.length > 0) await client.noop()
-  const enumeration = await attempt.profiler.time(`${attempt.accountTag}:imap-uid-search`, () =>
+  const enumeration = await cycleProfiler.time(`account-${mailbox.mail_account_id}:imap-uid-search`, () =>
     collectMailboxUids(client),
   )
   if (!enumeration.uids) {

@@ -54,8 +54,7 @@ export async function visitFolder(
   if (!row) return 'refused'
   const mailbox = Mailbox.fromDatabase(row)
   const { isUnchanged, missing, uidValidity } = await lookAtFolder(attempt, mailbox)
-  // Where it can't be asked, the pass says what is wrong.
-  if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
+  if (isUnchanged) {
     // The live connection may have read the folder before any pass did.
     updateMailboxUidValidity(mailboxId, uidValidity)
     if (!handedToHydration.has(mailboxId) || putOffUids(mailboxId).size > 0)
@@ -112,27 +111,6 @@ async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accou
   }
 }
 
-/** Those whose inbox was compared. */
-const comparedConnections = new WeakSet<ImapFlow>()
-
-/**
- * A mailbox that was restored from a backup and got as many new mails as it lost looks unchanged. A restore ends all
- * connections, so each new one asks once, about the inbox.
- */
-async function wasRestored(client: ImapFlow, mailbox: Mailbox): Promise<boolean> {
-  if (!isInbox(mailbox) || comparedConnections.has(client)) return false
-  const newest = newestKnownMail(mailbox.id)
-  const { lock, selected } = await selectAgain(client, mailbox.path)
-  try {
-    comparedConnections.add(client)
-    return await reusesUids(client, selected, newest)
-  } finally {
-    lock.release()
-  }
-}
-
-const isInbox = ({ path }: Mailbox) => path.toUpperCase() === 'INBOX'
-
 /** A server may report an old state of the selected folder, so that one is selected again instead. */
 async function statusOf(client: ImapFlow, path: string) {
   try {
@@ -181,7 +159,6 @@ async function passOverFolder(
       if (!isMailboxSwitchPending(mailbox.mail_account_id, mailbox.path)) noteServerWasPutBack(mailbox)
       markUidRemapPending([mailbox.id])
     }
-    if (isInbox(mailbox)) comparedConnections.add(client)
     pass = createFolderPass(attempt, client, mailbox, selected, position)
     updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)
     return (await runFolderPass(pass)) ? 'synced' : 'failed'

@@ -8,6 +8,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
 import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
 import { type PrepareOptions, prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { refetchMissingUids, wasRefused } from '../reconcile/refetchMissing.ts'
 import type { FolderPass } from './folderPass.ts'
@@ -44,7 +45,7 @@ export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonl
   const uids = ascendingUids.filter(uid => !wasRefused(folder, uid))
   const fetching: Fetching = { pass, total: ascendingUids.length, open: new Set(ascendingUids) }
   const timed = (step: string, work: () => Promise<void>) =>
-    attempt.profiler.time(`${attempt.accountTag}:${step}`, work)
+    cycleProfiler.time(`account-${mailbox.mail_account_id}:${step}`, work)
   if (uids.length > 0) noteNewRows(pass)
   pass.emitProgress({ stage: 'mailbox-metadata-start', total: fetching.total })
 
@@ -139,7 +140,6 @@ function fetchChunks(
     afterChunk: stopIfTold,
     isGmail: attempt.isGmail,
     parallelBatchSize: PIPELINE_PARSE_CONCURRENCY,
-    profiler: attempt.profiler,
   })
 }
 
