@@ -168,6 +168,8 @@ export function metadataRow(
 }
 
 function addressColumn(addresses: readonly object[] = []): string {
+  const whole = JSON.stringify(addresses)
+  if (whole.length <= MAX_NAME_LENGTH) return whole
   return JSON.stringify(addresses, (_, value) =>
     typeof value === 'string' ? cutAt(value, MAX_NAME_LENGTH) : value,
   )

@@ -12,7 +12,7 @@ import type { Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
+import { type ExistingRow, existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { noteBodyArrivals } from './bodyArrivals.ts'
 import { enqueueBodyUpdate } from './hydration/bodyUpdateQueue.ts'
@@ -90,13 +90,18 @@ export async function storeContent(
  */
 export async function queueContent(
   params: PrepareParams,
-  { assembled, maybeYield }: Pick<ContentOptions, 'assembled'> & { maybeYield: Yielder },
+  {
+    assembled,
+    maybeYield,
+    rowOnUid,
+  }: Pick<ContentOptions, 'assembled'> & { maybeYield: Yielder; rowOnUid?: ExistingRow | undefined },
 ): Promise<boolean> {
   const accountId = params.mailAccount.id
   const item = await prepareMailWrite(params, { body: await readMissingBody(params.message, assembled) })
   await maybeYield()
-  const existing = item && findRowOfMail(item, accountId, params.mailboxId)
-  if (!existing) return false
+  const isItsRow = rowOnUid && rowOnUid.message_id === item?.messageId
+  const existing = isItsRow ? rowOnUid : item && findRowOfMail(item, accountId, params.mailboxId)
+  if (!item || !existing) return false
   const { pid } = existing
   const { message, parsed, tempMessage } = item
   enqueueBodyUpdate(pid, buildContentPayload(item, existing))

@@ -154,9 +154,8 @@ export function saveAttachments(
       kept: JSON.stringify(rows.map(({ partId }) => partId ?? '')),
     })
 
-  const stored = db
-    .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
-    .all(mailPid)
+  const namesSql = 'SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?'
+  const stored = prepared<RowName>(db, namesSql).all(mailPid)
   for (const { partId, filename, mimeType } of rows) {
     const known = stored.find(row => row.partId === partId)
     if (!known || !isBetterName(filename, known.filename)) continue
@@ -172,7 +171,7 @@ export function saveAttachments(
   // Even a transaction that writes nothing waits for who else writes, and for most mails all rows are there.
   const added = missing.length > 0 ? add() : []
   if (cacheTnefChildren) void cacheEach(added)
-  return (db.prepare(`SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid }) as { n: number }).n
+  return prepared<{ n: number }>(db, `SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid })!.n
 }
 
 /** One in a turn: each is flushed to the disk. What a quit cuts off is taken out of the message again. */

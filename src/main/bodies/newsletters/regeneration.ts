@@ -70,7 +70,7 @@ interface AccountScan {
   hasFailures: boolean
 }
 
-/** The key of a list of accounts. Earlier versions noted "unfinished" for all of them. */
+/** The key of a list of accounts. */
 const UNFINISHED = 'newsletter_regeneration'
 
 let status: RegenerationStatus = { isRunning: false, processed: 0, total: 0, errors: [] }
@@ -119,9 +119,8 @@ function serverAccounts(): MailAccount[] {
 }
 
 function unfinishedAccounts(): MailAccount[] {
-  const note = readNote(UNFINISHED)
-  const ids = parseRowJsonArray(note)
-  return note ? serverAccounts().filter(({ id }) => note === 'unfinished' || ids.includes(id)) : []
+  const ids = parseRowJsonArray(readNote(UNFINISHED))
+  return serverAccounts().filter(({ id }) => ids.includes(id))
 }
 
 function noteUnfinished(accountIds: readonly number[]): void {

@@ -7,6 +7,7 @@ import {
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
+import { rowsOnUids } from '#main/localCopy/mails/rowLookups.ts'
 import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
@@ -71,6 +72,8 @@ function beginBatch({ client, batch, mailAccount, folder, appliedUids, isGmail }
     skipped: 0,
   }
   const maybeYield = createTimeBasedYielder()
+  // One question for all of them.
+  const rows = new Map(rowsOnUids(mailAccount.id, mailboxId, batch).map(row => [row.uid, row]))
   return {
     result,
     openOf: (uids: readonly number[]) => uids.filter(uid => !appliedUids.has(uid)),
@@ -96,7 +99,7 @@ function beginBatch({ client, batch, mailAccount, folder, appliedUids, isGmail }
     async apply(message: FetchMessageObject, assembled?: PrepareOptions['assembled']) {
       const isQueued = await queueContent(
         { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity },
-        { assembled, maybeYield },
+        { assembled, maybeYield, rowOnUid: rows.get(message.uid) },
       )
       appliedUids.add(message.uid)
       if (!isQueued) result.unmatchedUids.push(message.uid)
