@@ -8,6 +8,7 @@ import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
 import { activeProfiler } from '../SyncProfiler.ts'
 
+/** Gmail's own labels, where they come without their backslash. */
 const SYSTEM_LABELS = new Set([
   ...['important', 'starred', 'trash', 'junk', 'spam', 'notspam', 'notjunk', 'all mail', 'allmail', 'bin'],
   ...['sent', 'drafts', 'inbox'],
@@ -20,15 +21,15 @@ const ASSIGN_LABEL_TAG = `
 const IS_ASSIGNED = `
   SELECT 1 FROM mail_tag_metadata WHERE tag_id = @tagId AND mail_account_id = @accountId AND identity = @identity`
 
-/** Null for one of Gmail's own labels, which never becomes a tag. */
-function normalizeLabelName(label: unknown): string | null {
-  const name = typeof label === 'string' ? label.trim() : ''
-  return name === '' || name.startsWith('\\') || SYSTEM_LABELS.has(name.toLowerCase()) ? null : name
+/** Without Gmail's own labels, which never become tags. */
+export function userLabelsOf(labels: Iterable<unknown>): string[] {
+  const names = Array.from(labels, label => (typeof label === 'string' ? label.trim() : ''))
+  return names.filter(name => name && !name.startsWith('\\') && !SYSTEM_LABELS.has(name.toLowerCase()))
 }
 
 /** Adds the tags that a mail's Gmail labels stand for and removes none. May run in a transaction; never throws. */
 export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null | undefined): void {
-  const names = [...(labels ?? [])].flatMap(label => normalizeLabelName(label) ?? [])
+  const names = userLabelsOf(labels ?? [])
   if (names.length === 0) return
   const startedAt = performance.now()
   guarded('upsertLabelsAsTags failed:', () => assignLabels(pid, names))

@@ -2,6 +2,7 @@ import type { FetchMessageObject } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { userLabelsOf } from '#main/intake/pipeline/gmailLabels.ts'
 import { writesGmailLabels } from '#main/localCopy/accounts/GmailAccount.ts'
 import { wasWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
@@ -17,11 +18,6 @@ import { keywordsOf } from '#main/tags/keywords/TagKeywordStore.ts'
 import { applyFlagsAndSyncTagsForPid, tagIdsForGmailLabels } from '#main/tags/ServerTagAdoption.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
-
-/** Gmail's own labels, where they come without their backslash. */
-const RESERVED_LABELS = new Set(
-  'important,starred,trash,junk,spam,notspam,notjunk,all mail,allmail,bin,sent,drafts,inbox'.split(','),
-)
 
 interface LabelledRow {
   pid: number
@@ -62,13 +58,8 @@ export function reconcileTagsForPidFromLabels(
           thread_id AS threadId
         FROM mails WHERE pid = ?`)
       .get(pid)
-    const names = Array.from(labels, label => label.trim()).filter(isUserLabel)
-    if (row) reconcile(row, [...new Set(names)], serverKeywordSet(flags))
+    if (row) reconcile(row, [...new Set(userLabelsOf(labels))], serverKeywordSet(flags))
   })
-}
-
-function isUserLabel(label: string): boolean {
-  return label !== '' && !label.startsWith('\\') && !RESERVED_LABELS.has(label.toLowerCase())
 }
 
 function reconcile(row: LabelledRow, labels: string[], keywords: Set<string>): void {
