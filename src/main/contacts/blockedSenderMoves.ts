@@ -38,12 +38,7 @@ const MOVABLE_MAILS = `
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id JOIN mail_accounts ma ON ma.id = m.mail_account_id
   WHERE m.uid > 0 AND ma.account_type IS NOT 'local' AND mb.is_of_others = 0
     AND ifnull(mb.special_use, '') NOT IN (${NEVER_EMPTIED_BY_BLOCKS.map(role => `'${role}'`).join()})
-    AND (m.sender_email IS NULL OR ${isNotOwnSql('m.sender_email')})`
-
-const FROM_ADDRESSES = `
-  m.sender_email IN (SELECT value FROM json_each(@addresses))
-  OR (m.sender_email IS NULL AND json_valid(m.mail_from)
-    AND lower(m.mail_from ->> '$[0].address') IN (SELECT value FROM json_each(@addresses)))`
+    AND ${isNotOwnSql('m.sender_email')}`
 
 let moves: Promise<unknown> = Promise.resolve()
 
@@ -127,6 +122,9 @@ function senderWhere(selector: BlockedSenderSelector): { sql: string; params: ob
   }
   const addresses = selector.addresses.map(address => address.trim().toLowerCase()).filter(Boolean)
   return addresses.length > 0
-    ? { sql: FROM_ADDRESSES, params: { addresses: JSON.stringify(addresses) } }
+    ? {
+        sql: 'm.sender_email IN (SELECT value FROM json_each(@addresses))',
+        params: { addresses: JSON.stringify(addresses) },
+      }
     : null
 }

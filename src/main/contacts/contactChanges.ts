@@ -1,6 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -54,16 +55,19 @@ export async function updateContactFromForm(form: ContactForm): Promise<Contact 
   return contact
 }
 
-/** The contact afterwards; null when nobody has `lookupEmail` or `change` refuses. A block follows the addresses. */
-export async function changeAddresses(
+/** The contact afterwards; null when nobody has `lookupEmail`, and when `change` refuses or fails. A block follows the addresses. */
+export function changeAddresses(
   lookupEmail: string,
   change: (owner: Contact) => boolean,
 ): Promise<Contact | null> {
-  const owner = getContactByEmail(lookupEmail)
-  if (!owner || !change(owner)) return null
-  const contact = owner.emails.map(({ email }) => getContactByEmail(email)).find(Boolean) ?? null
-  await propagateIfBlockChanged(blockedAddressesOf(owner), blockedAddressesOf(contact))
-  return contact
+  const work = async () => {
+    const owner = getContactByEmail(lookupEmail)
+    if (!owner || !change(owner)) return null
+    const contact = owner.emails.map(({ email }) => getContactByEmail(email)).find(Boolean) ?? null
+    await propagateIfBlockChanged(blockedAddressesOf(owner), blockedAddressesOf(contact))
+    return contact
+  }
+  return guarded('Changing the addresses of a contact failed:', work, null)
 }
 
 /** Only marks them: their addresses stay taken, so mail does not bring them back. */

@@ -8,7 +8,6 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
-  countMailsWithUnsyncedContactsAsync,
   findUnsyncedContactMailsAfterPidAsync,
   getMaxMailPidAsync,
   markMailsAsContactSyncedAsync,
@@ -86,13 +85,11 @@ async function markAllMails(): Promise<void> {
 async function readNewMails(mode: string): Promise<void> {
   const forgotten = await guarded('Error looking for contacts that only junk knows:', forgetSendersOfJunk, 0)
   if (forgotten > 0) broadcast('contact:list-refresh')
-  const total = await countMailsWithUnsyncedContactsAsync()
-  if (total === 0) return
   // Mails that arrive meanwhile belong to the next run.
   const ceiling = await getMaxMailPidAsync()
   let processed = 0
   for (let cursor = 0; cursor < ceiling; ) {
-    const mails = await findUnsyncedContactMailsAfterPidAsync(BATCH_SIZE, cursor)
+    const mails = await findUnsyncedContactMailsAfterPidAsync(cursor, BATCH_SIZE)
     if (mails.length === 0) break
     cursor = mails.at(-1)!.pid
     await guarded(`Error processing the mails up to ${cursor} (will retry next run):`, async () => {
@@ -103,9 +100,10 @@ async function readNewMails(mode: string): Promise<void> {
     })
     await pause(PAUSE_MS)
   }
-  console.log(`Contact synchronization completed. Processed ${processed} of ${total} mails.`)
+  if (processed === 0) return
+  console.log(`Contact synchronization completed. Processed ${processed} mails.`)
   // Whoever hears of it may ask for the contacts, and so begin the next run.
-  if (processed > 0) broadcast('contact:list-refresh')
+  broadcast('contact:list-refresh')
 }
 
 /** As in the column of a mail. */

@@ -18,7 +18,6 @@ const FOLDERS_ASIDE = foldersSql("'junk', 'spam', 'trash', 'drafts'")
 const notInSql = (folders: string, pid: string) => `(SELECT mailbox_id FROM mails AS place
   INDEXED BY idx_mails_search_scope WHERE place.pid = ${pid}) IN ${folders} IS NOT TRUE`
 export const notAsideSql = (pid: string) => notInSql(FOLDERS_ASIDE, pid)
-const IS_UNREAD = `is_contact_synced = 0 AND ${notAsideSql('mails.pid')}`
 
 const MAILS_ASKED = 20
 
@@ -43,8 +42,8 @@ export interface UnsyncedContactMail {
 }
 
 export function findUnsyncedContactMailsAfterPidAsync(
-  limit = 500,
-  afterPid = 0,
+  afterPid: number,
+  limit: number,
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
     `SELECT *, iif(may_bear_others_name AND is_latest, (
@@ -61,7 +60,8 @@ export function findUnsyncedContactMailsAfterPidAsync(
           WHERE later.sender_email = mails.sender_email AND later.date > mails.date
             AND ${notAsideSql('later.pid')}
         ) AS is_latest FROM mails
-        WHERE pid IN (SELECT pid FROM mails WHERE ${IS_UNREAD} AND pid > @afterPid ORDER BY pid LIMIT @limit)
+        WHERE pid IN (SELECT pid FROM mails WHERE is_contact_synced = 0 AND ${notAsideSql('mails.pid')}
+          AND pid > @afterPid ORDER BY pid LIMIT @limit)
       ) AS unread ORDER BY pid`,
     [{ afterPid, limit }],
   )
@@ -70,11 +70,6 @@ export function findUnsyncedContactMailsAfterPidAsync(
 export async function getMaxMailPidAsync(): Promise<number> {
   const row = await dbAsync.get<{ pid: number | null }>('SELECT max(pid) AS pid FROM mails')
   return row?.pid ?? 0
-}
-
-export async function countMailsWithUnsyncedContactsAsync(): Promise<number> {
-  const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM mails WHERE ${IS_UNREAD}`)
-  return row?.count ?? 0
 }
 
 export async function markMailsAsContactSyncedAsync(pids: readonly number[]): Promise<void> {

@@ -75,27 +75,11 @@ const changeRequests = {
   'contacts:update': (_event, form) =>
     guarded('contacts:update failed', () => updateContactFromForm(form), null),
   'contacts:add-email': (_event, { lookup_email, new_email, type }) =>
-    guarded(
-      'contacts:add-email failed',
-      () =>
-        changeAddresses(
-          lookup_email,
-          ({ id }) => isValidEmail(new_email) && giveAddress(id, new_email, type),
-        ),
-      null,
-    ),
+    changeAddresses(lookup_email, ({ id }) => isValidEmail(new_email) && giveAddress(id, new_email, type)),
   'contacts:remove-email': (_event, { lookup_email, remove_email }) =>
-    guarded(
-      'contacts:remove-email failed',
-      () => changeAddresses(lookup_email, owner => removeEmailFromContact(owner, remove_email)),
-      null,
-    ),
+    changeAddresses(lookup_email, owner => removeEmailFromContact(owner, remove_email)),
   'contacts:set-primary-email': (_event, { lookup_email, new_primary }) =>
-    guarded(
-      'contacts:set-primary-email failed',
-      () => changeAddresses(lookup_email, owner => setPrimaryEmail(owner, new_primary)),
-      null,
-    ),
+    changeAddresses(lookup_email, owner => setPrimaryEmail(owner, new_primary)),
   'contacts:delete-many': (_event, emails) =>
     guarded('contacts:delete-many failed', () => deleteContacts(emails), 0),
   'contacts:delete-all-hard': () => deleteAllContacts(),

@@ -34,23 +34,21 @@ export function invitationAddTarget(): { available: boolean; calendars: string[]
 
 /** Follows the user's answer in the calendars that want it: a decline removes the entry. Never rejects. */
 export function applyInvitationReplyToCalDAV(answer: Invitation): Promise<StoreResult> {
-  return guarded(
-    '[caldav] invitation reply step failed:',
-    () => storeInvitation(answer, 'invitation-reply', answer.response === 'DECLINED' ? 'delete' : 'put'),
-    { skipped: 'error' },
+  return changeInvitationInCalDAV(
+    answer.response === 'DECLINED' ? 'delete' : 'put',
+    answer,
+    'invitation-reply',
   )
 }
 
-/** As the user asks for on the card of an invitation or a cancellation. */
+/** As the user asks for on the card of an invitation or a cancellation. Never rejects. */
 export function changeInvitationInCalDAV(
   wish: 'put' | 'delete',
   invitation: Invitation,
+  source: 'manual' | 'invitation-reply' = 'manual',
 ): Promise<StoreResult> {
-  return guarded(
-    '[caldav] storing or removing an invitation failed:',
-    () => storeInvitation(invitation, 'manual', wish),
-    { skipped: 'error' },
-  )
+  const store = () => storeInvitation(invitation, source, wish)
+  return guarded('[caldav] storing or removing an invitation failed:', store, { skipped: 'error' })
 }
 
 function defaultCalendars() {

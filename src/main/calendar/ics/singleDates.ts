@@ -22,15 +22,14 @@ export const isSingleDate = (event: IcsComponent) => propertyOf(event, 'RECURREN
 export const isCancelled = (event: IcsComponent) =>
   propertyOf(event, 'STATUS')?.value.trim().toUpperCase() === 'CANCELLED'
 
-export function holdsOnlySingleDates(ics: string): boolean {
-  const events = childrenNamed(parseCalendar(ics) ?? { name: '', properties: [], children: [] }, 'VEVENT')
-  return events.length > 0 && events.every(isSingleDate)
+export function holdsOnlySingleDates(ics: string, isWanted = isSingleDate): boolean {
+  const calendar = parseCalendar(ics)
+  const events = calendar ? childrenNamed(calendar, 'VEVENT') : []
+  return events.length > 0 && events.every(isWanted)
 }
 
-export function cancelsOnlyDates(ics: string): boolean {
-  const events = childrenNamed(parseCalendar(ics) ?? { name: '', properties: [], children: [] }, 'VEVENT')
-  return holdsOnlySingleDates(ics) && events.every(isCancelled)
-}
+export const cancelsOnlyDates = (ics: string): boolean =>
+  holdsOnlySingleDates(ics, event => isSingleDate(event) && isCancelled(event))
 
 /** The dates are left out of their series. */
 export function withDatesCancelled(ics: string): string {
