@@ -115,6 +115,8 @@ export class FolderRun {
           if (isPassingRefusal(error) || isTransientFetchFailure(this.#connection.client, error))
             notePutOff(this.#folder.mailboxId, [uid])
         })
+        // It may have taken minutes, which no quit is to cost again.
+        await flushBodyUpdateQueue()
         this.#settle([uid])
         if (this.#pass.largePhase) this.#pass.largePhase.processed++
         if (++this.#batches % BATCHES_PER_REFRESH === 0) await this.#showBodies()
