@@ -22,6 +22,13 @@ export function personOf(entry: SenderEntry | null | undefined): Person {
   return { name: cleanSenderName(written.name, address) || t('reading.unknownSender'), address }
 }
 
+/** As the heads of mails have them. */
+export const addressLine = (entries: readonly SenderEntry[]): string =>
+  entries
+    .map(personOf)
+    .map(({ name, address }) => (address && name !== address ? `${name} <${address}>` : name))
+    .join(', ')
+
 export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(displayedSender(mail.mail_from))
 
 /**

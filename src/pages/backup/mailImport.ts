@@ -1,5 +1,6 @@
 import type { MailFile, MailImportRequest, MailImportResult } from '#main/backup/channels.ts'
 import type { NewToast } from '#pages/composables/useToast.ts'
+import { base64Of } from '#pages/editor/editorCommands.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { reasonFor } from '#pages/reasons.ts'
@@ -22,7 +23,9 @@ export async function sourceOfFile(file: File): Promise<ImportSource> {
   const format =
     (['eml', 'emlx'] as const).find(extension => file.name.toLowerCase().endsWith(`.${extension}`)) ?? 'mbox'
   const filePath = await window.windowAPI.getPathForFile(file)
-  return { name: file.name, format, ...(filePath ? { filePath } : { fileContent: await base64Of(file) }) }
+  if (filePath) return { name: file.name, format, filePath }
+  // The import refuses a file without content, as this is when it cannot be read.
+  return { name: file.name, format, fileContent: await base64Of(file).catch(() => '') }
 }
 
 export function sourcesOf({ format, filePath, isDirectory, more = [] }: MailImportRequest): ImportSource[] {
@@ -36,15 +39,6 @@ export function requestsFor(sources: readonly ImportSource[]): MailFile[][] {
   const onDisk = files.filter(({ filePath }) => filePath)
   const sent = files.filter(({ filePath }) => !filePath)
   return [onDisk, ...sent.map(file => [file])].filter(({ length }) => length > 0)
-}
-
-function base64Of(file: File): Promise<string> {
-  return new Promise(resolve => {
-    const reader = new FileReader()
-    // A file that cannot be read gives no content, which the import refuses.
-    reader.onloadend = () => resolve(String(reader.result ?? '').replace(/^.*,/, ''))
-    reader.readAsDataURL(file)
-  })
 }
 
 /** A sentence for each kind of outcome that occurred. */

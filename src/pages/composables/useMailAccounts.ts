@@ -21,12 +21,12 @@ const accounts = computed(() =>
       : account,
   ),
 )
+/** Without those that keep their mail on this computer. */
+const serverAccounts = computed(() => accounts.value.filter(({ account_type }) => account_type !== 'local'))
 const aliases = shallowRef<readonly MailAccountAlias[]>([])
 const ownByAccount = computed(() => {
   const own = [
-    ...accounts.value
-      .filter(({ account_type }) => account_type !== 'local')
-      .map(({ id, email_address }) => ({ id, email_address })),
+    ...serverAccounts.value.map(({ id, email_address }) => ({ id, email_address })),
     ...aliases.value.map(({ mail_account_id, email_address }) => ({ id: mail_account_id, email_address })),
   ]
   return new Map([...Map.groupBy(own, ({ id }) => id)].map(([id, entries]) => [id, addressesIn(entries)]))
@@ -45,6 +45,7 @@ const foldersById = computed(
 export function useMailAccounts() {
   return {
     accounts: shallowReadonly(accounts),
+    serverAccounts,
     aliases: shallowReadonly(aliases),
     ownAddresses,
     ownAddressesIn,

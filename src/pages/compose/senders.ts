@@ -1,4 +1,3 @@
-import { computed } from 'vue'
 import {
   type AnsweredMail,
   determineReplyIdentity,
@@ -10,9 +9,7 @@ import {
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 
 export const { aliases, loadAccounts: loadSenders } = useMailAccounts()
-export const sendingAccounts = computed(() =>
-  useMailAccounts().accounts.value.filter(({ account_type }) => account_type !== 'local'),
-)
+export const sendingAccounts = useMailAccounts().serverAccounts
 
 export const identityOf = (selection: string | null | undefined): SenderIdentity | null =>
   resolveFromSelection(selection, sendingAccounts.value, aliases.value)

@@ -91,7 +91,7 @@ export function findAccount(accountId: number): AccountRecord | undefined {
 
 /** For who names the account of a mail: the only one needs no name. */
 export function accountAmongOthers(accountId: number): AccountRecord | undefined {
-  const onServers = useMailAccounts().accounts.value.filter(({ account_type }) => account_type !== 'local')
+  const onServers = useMailAccounts().serverAccounts.value
   return onServers.length > 1 ? findAccount(accountId) : undefined
 }
 

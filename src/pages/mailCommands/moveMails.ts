@@ -22,6 +22,7 @@ import {
   haveAccount,
   liesWithOthers,
   pathOf,
+  requestMove,
   roleOf,
   selectionItemOf,
 } from './target.ts'
@@ -99,19 +100,7 @@ export async function moveToFolder(selected: CommandTarget, folder: FolderRecord
   return takeOut(target, {
     takes: mail => mail.mailbox_id !== id,
     batchOf: () => id,
-    run(mails) {
-      const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
-      return window.emailAPI.moveMessagesToMailbox(
-        pids,
-        uids,
-        messageIds,
-        accountIds,
-        paths,
-        accountId,
-        path,
-        history,
-      )
-    },
+    run: mails => requestMove(mails, accountId, path, history),
     undoText: hasWayBack ? text : undefined,
   })
 }

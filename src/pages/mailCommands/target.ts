@@ -1,3 +1,4 @@
+import type { PageHistory } from '#main/actions/channels.ts'
 import { isOwnDraft } from '#main/compose/shared/isOwnDraft.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { ListTab } from '#main/search/channels.ts'
@@ -114,6 +115,17 @@ export function columnsOf(mails: readonly MailSummary[]) {
     accountIds: mails.map(mail => mail.mail_account_id),
     paths: mails.map(pathOf),
   }
+}
+
+export function requestMove(
+  mails: readonly MailSummary[],
+  accountId: number,
+  path: string,
+  history: PageHistory,
+) {
+  const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
+  const { moveMessagesToMailbox } = window.emailAPI
+  return moveMessagesToMailbox(pids, uids, messageIds, accountIds, paths, accountId, path, history)
 }
 
 /** A mail as the message context menu and its requests take it. */

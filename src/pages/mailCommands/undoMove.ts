@@ -12,7 +12,7 @@ import { awaitReturn, settleLeaving, shownUntil } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
-import { columnsOf, pathOf, roleOf } from './target.ts'
+import { pathOf, requestMove, roleOf } from './target.ts'
 import { addHandedOverStep, addUndoStep, forgetUndoSteps } from './undoSteps.ts'
 
 export interface RunningMove {
@@ -185,18 +185,7 @@ async function moveBack(before: MailOrigin[]): Promise<boolean> {
   const requests = [...Map.groupBy(away, mail => mail.mailbox_id).values()].map(group => {
     const home = group[0]!
     const mails = group.map(mail => now.get(mail.pid)!)
-    const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
-    const to = [home.mail_account_id, pathOf(home)] as const
-    const answer = window.emailAPI.moveMessagesToMailbox(
-      pids,
-      uids,
-      messageIds,
-      accountIds,
-      paths,
-      ...to,
-      history,
-    )
-    return { mails, answer }
+    return { mails, answer: requestMove(mails, home.mail_account_id, pathOf(home), history) }
   })
   const report = await reportOf(requests)
   tellOfStayedMails(report)

@@ -1,13 +1,13 @@
 import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { inTurns } from '#pages/composables/turns.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { isWrittenByUser, personOf } from '#pages/people.ts'
+import { addressLine, isWrittenByUser } from '#pages/people.ts'
 import { fullTime } from '#pages/times.ts'
 import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
@@ -68,13 +68,6 @@ async function loadBody(stored: Mail): Promise<string | null> {
     ? await window.emailAPI.fetchMailBodyOnDemand(stored.pid)
     : stored
   return mail && mailBodyStateOf(mail) === 'present' ? (mail.mail_body ?? '') : null
-}
-
-function addressLine(entries: MailAddress[]): string {
-  return entries
-    .map(personOf)
-    .map(({ name, address }) => (address && name !== address ? `${name} <${address}>` : name))
-    .join(', ')
 }
 
 /** The mail with its own pictures inside, and without links that would lead into the app. */

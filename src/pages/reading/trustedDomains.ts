@@ -3,7 +3,7 @@ import { isFreemailDomain } from '#main/foundation/addresses/freemail.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { readingSettings } from './settings.ts'
 
-/** Without those where anybody can get an address, which earlier versions took as well. */
+/** Without those where anybody can get an address. */
 export function useTrustedDomains(): WritableComputedRef<string[]> {
   const stored = useSetting(readingSettings.trustedImageDomains)
   return computed({

@@ -1,5 +1,5 @@
 import { BadgeCheck, ShieldAlert, ShieldQuestionMark, TriangleAlert } from 'lucide'
-import { computed, onScopeDispose, reactive, watch } from 'vue'
+import { computed, onScopeDispose, onWatcherCleanup, reactive, watch } from 'vue'
 import type { DkimVerificationResult } from '#main/authenticity/channels.ts'
 import { authenticitySettings, phishingChecks } from '#main/authenticity/settings.ts'
 import { domainOfAuthValue } from '#main/authenticity/shared/alignment.ts'
@@ -17,20 +17,6 @@ const RETRY_MS = 3_000
 
 const dismissed = reactive(new Set<number>())
 
-/** Runs the latest action that it was given after a pause, unless the message has closed by then. */
-function useLater(): (action: () => unknown, delayMs: number) => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let isOpen = true
-  onScopeDispose(() => {
-    isOpen = false
-    clearTimeout(timer)
-  })
-  return (action, delayMs) => {
-    clearTimeout(timer)
-    if (isOpen) timer = setTimeout(action, delayMs)
-  }
-}
-
 export const phishingNotice: NoticeSource = ({ mail, body }) => {
   const { pid } = mail.value
   const switches = [authenticitySettings.phishingEnabled, ...Object.values(phishingChecks)].map(declared =>
@@ -39,8 +25,11 @@ export const phishingNotice: NoticeSource = ({ mail, body }) => {
   const { data, reload } = useQuery(() => window.channelAPI.invoke('phishing:analyze', { mailPid: pid }))
   // The analysis draws on the app's own check.
   watch([body.shown, () => ownChecks.get(pid), ...switches], reload)
-  const later = useLater()
-  watch(data, result => result?.deferred && later(reload, RETRY_MS))
+  watch(data, result => {
+    if (!result?.deferred) return
+    const timer = setTimeout(reload, RETRY_MS)
+    onWatcherCleanup(() => clearTimeout(timer))
+  })
 
   return () => {
     const { signals = [], riskLevel } = data.value ?? {}
