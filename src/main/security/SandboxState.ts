@@ -16,17 +16,13 @@ export interface SandboxNotice {
 }
 
 /** Null when the sandbox is on. */
-function unsandboxedReason(
-  hasSwitch: boolean,
-  platform: NodeJS.Platform,
-  env: NodeJS.ProcessEnv,
-): UnsandboxedReason | null {
-  if (!hasSwitch) return null
-  return platform === 'linux' && env.APPIMAGE ? 'appimage' : 'switch'
+function unsandboxedReason(): UnsandboxedReason | null {
+  if (!app.commandLine.has('no-sandbox')) return null
+  return process.platform === 'linux' && process.env.APPIMAGE ? 'appimage' : 'switch'
 }
 
 export function sandboxRequests() {
-  const reason = unsandboxedReason(app.commandLine.has('no-sandbox'), process.platform, process.env)
+  const reason = unsandboxedReason()
   if (reason) console.warn(`[Security] The app runs without the renderer sandbox (${reason})`)
 
   return {

@@ -16,7 +16,6 @@ import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { clearIntegrationSecrets, switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { store } from '#main/runtime/Store.ts'
-import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
 import { app } from '#platform/app.ts'
 import type { RestoreReport } from '../channels.ts'
 import { holdRestoredQueues } from './heldQueues.ts'
@@ -181,7 +180,7 @@ function finishStagedRestore(manifest: RestoreManifest): void {
     scriptsSwitchedOff,
     privateKeysUnreadable: guarded(
       '[restore] looking at the private keys failed:',
-      () => countUnreadablePrivateKeys(db, isSealedValueUnreadable),
+      () => ({ pgp: unreadableKeysIn('pgp_keys'), smime: unreadableKeysIn('smime_certificates') }),
       { pgp: 0, smime: 0 },
     ),
     ...held,
@@ -194,6 +193,12 @@ function finishStagedRestore(manifest: RestoreManifest): void {
   console.info(
     `[restore] full backup restored: ${held.outboxHeld} outbox mail(s), ${held.queueHeld} queued action(s) and ${held.calendarHeld} calendar change(s) held`,
   )
+}
+
+/** Own private keys that do not open on this device, as in a backup of another one. */
+function unreadableKeysIn(table: 'pgp_keys' | 'smime_certificates'): number {
+  const sql = `SELECT encrypted_private_key FROM ${table} WHERE is_private = 1`
+  return db.prepare<[], Buffer>(sql).pluck().all().filter(isSealedValueUnreadable).length
 }
 
 function cleanupFinishedRestore(manifest: RestoreManifest): void {

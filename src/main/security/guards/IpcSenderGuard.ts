@@ -53,7 +53,6 @@ export function allowIpcSender(page: Page, exemption: Exemption): void {
 
 function isAllowed({ page, pageUrl, frame }: RequestEvent, channel: string): boolean {
   const sender = {
-    pageId: page.id,
     frameUrl: frame?.url ?? null,
     isMainFrame: frame?.hasParent === false,
     pageUrl,

@@ -9,7 +9,6 @@ const base = parseAppBase(APP)
 const exemption: Exemption = { channels: ['prompt:submit'], urls: ['file:///private/tmp/p.html', PROMPT] }
 
 const fromApp: IpcSender = {
-  pageId: 1,
   frameUrl: `${APP}?width=900#/settings`,
   isMainFrame: true,
   pageUrl: APP,

@@ -2,7 +2,6 @@ import { type DocumentBase, isAppRendererUrl, parseAppBase } from '#main/runtime
 
 /** Who made a call, as far as it can be told. */
 export interface IpcSender {
-  pageId: number
   /** Address of the calling frame; null when the frame is gone. */
   frameUrl: string | null
   isMainFrame: boolean
