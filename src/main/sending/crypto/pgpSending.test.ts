@@ -217,6 +217,27 @@ test('the Sent copy and a draft are encrypted and can be read again; Bcc is neit
   assert.match(JSON.stringify(elsewhere.mail_bcc), /hidden@example.org/)
 })
 
+test('after a kill, an encrypted mail that the provider has filed leaves for its Bcc recipients alone', async t => {
+  const account = await sender(t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  const bcc = ['hidden@example.org']
+  addToOutbox(account.mail({ bcc, pgpOptions: cryptoOptions({ encrypt: true }) }))
+  await processOutbox()
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  await account.sync()
+  // As the kill would leave it.
+  db.prepare("UPDATE outbox SET status = 'sending', refused_json = NULL").run()
+  BackoffManager.clearBackoff(account.id)
+  await processOutbox()
+  outboxRequests['outbox:retry']({} as RequestEvent, getOutboxItems()[0]!.id)
+  await until(() => getOutboxItems().length === 0)
+  assert.deepEqual(
+    account.smtp.received.map(({ to }) => to),
+    [['bob@example.org'], bcc],
+  )
+  await account.settled()
+})
+
 test('whom the server refuses an encrypted mail is known, also when its answer was lost and Bcc recipients are to get it yet', async t => {
   const account = await sender(t)
   account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)

@@ -37,8 +37,7 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
     () => withTimeout(withDraftClient(row.mail_account_id, look), PATIENCE_MS, () => null),
     null,
   )
-  if (!Array.isArray(found)) return found === 'absent' ? false : undefined
-  return hasBccApart(row) ? undefined : true
+  return Array.isArray(found) || (found === 'absent' ? false : undefined)
 }
 
 /**

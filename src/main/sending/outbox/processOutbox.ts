@@ -25,7 +25,7 @@ import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { refusedInMarker } from '../shared/rejectedRecipients.ts'
 import { waitMarker } from '../shared/waitReasons.ts'
-import { wasAcceptedBefore } from './acceptedBefore.ts'
+import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
@@ -245,7 +245,11 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
     await syncSentByMessageId(row.mail_account_id, messageId)
     await processSentCopies()
   })
-  return finishDelivery(row, { ok: true, messageId, rejectedRecipients: row.refused_json ?? [] })
+  const response = t('outboxPanel.error.interrupted')
+  const rejectedRecipients = hasBccApart(row)
+    ? row.bcc_addresses!.map(address => ({ address, response }))
+    : (row.refused_json ?? [])
+  return finishDelivery(row, { ok: true, messageId, rejectedRecipients })
 }
 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
