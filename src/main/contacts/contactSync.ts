@@ -89,7 +89,7 @@ async function readNewMails(mode: string): Promise<void> {
   const ceiling = await getMaxMailPidAsync()
   let processed = 0
   for (let cursor = 0; cursor < ceiling; ) {
-    const mails = await findUnsyncedContactMailsAfterPidAsync(cursor, BATCH_SIZE)
+    const mails = await findUnsyncedContactMailsAfterPidAsync(BATCH_SIZE, cursor)
     if (mails.length === 0) break
     cursor = mails.at(-1)!.pid
     await guarded(`Error processing the mails up to ${cursor} (will retry next run):`, async () => {

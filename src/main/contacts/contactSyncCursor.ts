@@ -42,8 +42,8 @@ export interface UnsyncedContactMail {
 }
 
 export function findUnsyncedContactMailsAfterPidAsync(
-  afterPid: number,
   limit: number,
+  afterPid: number,
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
     `SELECT *, iif(may_bear_others_name AND is_latest, (
