@@ -10,7 +10,7 @@ import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxD
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
-import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -48,6 +48,18 @@ for (const withoutExtensions of [false, true]) {
   describe(withoutExtensions ? 'a server without extensions' : 'a server with extensions', {
     concurrency: true,
   }, () => {
+    test('what another device sets on a mail while it is being marked as read here shows after the next sync', async () => {
+      const account = await liveAccount(['One', 'Two'], withoutExtensions)
+      const [pids, uids] = selection(account, 'INBOX')
+      account.proxy.onAnswer(/OK Store completed/, { delay: 1_500 }, 1)
+      const marked = ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
+      await until(() => account.proxy.commands.some(line => line.includes(' UID STORE ')))
+      await (await account.other('INBOX')).messageFlagsAdd('2', ['\\Flagged'])
+      await marked
+      await account.sync()
+      await assertSameAsServer(account, 'INBOX')
+    })
+
     test('new mail, flags and deletions arrive by themselves', async () => {
       const account = await liveAccount(['One', 'Two', 'Three'], withoutExtensions)
       const [first] = account.rows('INBOX')

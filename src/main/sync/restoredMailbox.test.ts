@@ -75,6 +75,14 @@ test('new mail does not show as mail that is gone, and that is kept in Local Fol
   assert.deepEqual(restoredMails(), ['Deleted', 'Moved', 'Read'])
 })
 
+test('nor, from the next mail on, when as many came as were lost, so that the folder looked unchanged', async () => {
+  const account = await restoredAccount(undefined, NEW.slice(1))
+  await account.sync()
+  await account.append('INBOX', testMail({ subject: 'One more' }))
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+})
+
 for (const [name, change] of Object.entries({ remove, move, markRead })) {
   test(`before the next sync, ${name} meets no new mail`, async () => {
     const account = await restoredAccount()

@@ -61,14 +61,7 @@ function scheduleBodyFlush(recordKey: string): Promise<void> {
     const startedAt = performance.now()
     for (const [index, slice] of chunkArray(updates, BODIES_PER_TRANSACTION).entries()) {
       if (index > 0) await sleep(PAUSE_MS)
-      await guarded('[sync] body update batch flush failed:', () =>
-        withTransactionLock(() =>
-          dbAsync.batch(buildMailUpdateByPidQueries(slice, `AND ${STILL_WANTS_BODY}`)),
-        ).catch(error => {
-          noteUnwritten(slice, error)
-          throw error
-        }),
-      )
+      await writeBodies(slice)
     }
     hydrationProfiler.record(recordKey, performance.now() - startedAt, { updates: updates.length })
     // A pass that ran while the update waited here did not see its mark.
@@ -76,6 +69,23 @@ function scheduleBodyFlush(recordKey: string): Promise<void> {
     noteBodyArrivals()
   })
   return lastFlush
+}
+
+/** One mail that cannot be written costs only itself. */
+async function writeBodies(updates: MailUpdate[]): Promise<void> {
+  await guarded('[sync] body update batch flush failed:', async () => {
+    try {
+      await withTransactionLock(() =>
+        dbAsync.batch(buildMailUpdateByPidQueries(updates, `AND ${STILL_WANTS_BODY}`)),
+      )
+    } catch (error) {
+      if (updates.length === 1 || isDiskRefusal(error)) {
+        noteUnwritten(updates, error)
+        throw error
+      }
+      for (const update of updates) await writeBodies([update])
+    }
+  })
 }
 
 /** They are fetched again by the next sync. A damaged database would not take them then, either. */

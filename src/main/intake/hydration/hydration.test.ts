@@ -177,6 +177,15 @@ test('a text that the disk has no room for comes with the first sync that finds 
   await until(() => state() === 'present')
 })
 
+test('a text that cannot be written costs no other mail its own', async t => {
+  const { account, uids, states } = await waitingMails(3)
+  db.exec(`CREATE TRIGGER refusal BEFORE UPDATE OF mail_body ON mails WHEN new.mail_body LIKE '%text 2.%'
+    BEGIN SELECT RAISE(ABORT, 'too odd'); END`)
+  t.after(() => db.exec('DROP TRIGGER refusal'))
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(states(), ['present', 'pending', 'present'])
+})
+
 test('texts that a damaged database does not take are not fetched again by every sync', async t => {
   const { account, uids, notPresent } = await waitingMails(3)
   await account.sync()
