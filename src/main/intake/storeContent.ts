@@ -104,7 +104,6 @@ export async function queueContent(
   if (!item || !existing) return false
   const { pid } = existing
   const { message, parsed, tempMessage } = item
-  enqueueBodyUpdate(pid, buildContentPayload(item, existing))
   if (parsed) await learnAnnouncedKey(pid, accountId, message, parsed)
   await markSignatureAsOwed(pid, tempMessage)
   scheduleOwedCrypto(tempMessage)
@@ -116,6 +115,8 @@ export async function queueContent(
       saveAttachments(message, pid, parsed),
     )
   createReactionThreadEvent(pid, tempMessage, accountId)
+  // The body last: after a crash in between, the missing one brings all this again.
+  enqueueBodyUpdate(pid, buildContentPayload(item, existing))
   return true
 }
 
