@@ -12,6 +12,9 @@ import { answerOf, type BimiOutcome, bimiLookupDomain, cacheBimiResult, readCach
 const DOWNLOAD_TIMEOUT_MS = 10_000
 const MAX_VMC_BYTES = 102_400
 
+/** The mail of several accounts is checked at the same time, and often has the same senders. */
+const lookups = new Map<string, Promise<BimiOutcome>>()
+
 const isEnforcing = (policy: string | null | undefined) => policy === 'quarantine' || policy === 'reject'
 
 /** The logo for a mail that passed DMARC under an enforcing policy. Never rejects. */
@@ -23,7 +26,10 @@ export async function lookupBimi(
   if (dmarcResult !== 'pass') return answerOf({ status: 'ineligible' })
   if (!readSetting(authenticitySettings.showBrandLogos)) return answerOf({ status: 'disabled' })
   const domain = bimiLookupDomain(fromDomain)
-  return answerOf(domain ? await lookUp(domain, dmarcPolicy) : { status: 'ineligible' })
+  if (!domain) return answerOf({ status: 'ineligible' })
+  const lookup = lookups.get(domain) ?? lookUp(domain, dmarcPolicy).finally(() => lookups.delete(domain))
+  lookups.set(domain, lookup)
+  return answerOf(await lookup)
 }
 
 /** Only what an earlier lookup stored, however old. */

@@ -32,6 +32,9 @@ export type BridgeTrustResult =
       current?: string
     }
 
+/** Connections that start together share one. */
+const probes = new Map<number, Promise<BridgeCertificate>>()
+
 /** Such an account could never connect, and must not: a name may be answered with a foreign address. */
 export function hasForeignBridgeHost(
   credentials: Partial<MailAccountCredentials> | null | undefined,
@@ -69,7 +72,9 @@ async function pinOfAccount(
   const { getBridgeCertForMailAccount, setBridgeCertForMailAccount } = accountServices()
   const stored = getBridgeCertForMailAccount(accountId)
   if (stored) return stored
-  const presented = await probe(credentials)
+  const running = probes.get(accountId) ?? probe(credentials).finally(() => probes.delete(accountId))
+  probes.set(accountId, running)
+  const presented = await running
   if (setBridgeCertForMailAccount(accountId, presented, { onlyIfUnpinned: true }))
     console.info(
       `[BridgeCertPin] Pinned the Bridge certificate for account ${accountId}: ${presented.sha256}`,
