@@ -393,16 +393,22 @@ test('a key that is confirmed for one address vouches for no other that its owne
   )
 })
 
-test('a signature inside a locked mail is checked again with the passphrase', async () => {
+test('a signature inside a locked mail follows what the user decides about its key, if need be with the passphrase', async () => {
   const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
+  const signer = await trustedSigner('dora@example.org')
   const { pid } = await receive(
     account,
-    mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint, ['-u', signerBob, '--sign'])),
+    mailFrom('dora@example.org', gpg.encrypted(ENTITY, fingerprint, ['-u', signer, '--sign'])),
   )
   await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
+  const afterJudging = async (status: 'trusted' | 'rejected') => {
+    await keyRequests['pgp:set-trust-status'](NOBODY, { id: getByFingerprint(signer, false)!.id, status })
+    await until(() => rowOf(pid).pgp_signature_state === 'pending')
+    return verdictOf(await opened(pid))
+  }
+  assert.equal(await afterJudging('rejected'), 'mismatch key-rejected')
   clearDecryptedContent('app locked')
-  db.prepare("UPDATE mails SET pgp_signature_state = 'pending' WHERE pid = ?").run(pid)
-  assert.equal(verdictOf(await opened(pid)), 'error')
+  assert.equal(await afterJudging('trusted'), 'error')
   const recheck = (passphrase?: string) =>
     cryptoRequests['pgp:recheck-signature'](NOBODY, { mailPid: pid, passphrase })
   assert.deepEqual(

@@ -33,7 +33,10 @@ export const MULTI_SENDER_PGP_VERDICT_STATEMENTS = [
 export const resetVerdictsSql = (condition: string) =>
   `UPDATE mails SET pgp_signature_state = 'pending' WHERE ${condition} AND ${PGP_RECHECKABLE_SQL}`
 
+const BY_FINGERPRINT = `pgp_signature_state IN ('valid', 'valid-unconfirmed', 'mismatch', 'invalid') AND pgp_signed_by = ?`
+
 /** Takes the fingerprint of a key that changed. */
-export const RESET_BY_FINGERPRINT = resetVerdictsSql(
-  `pgp_signature_state IN ('valid', 'valid-unconfirmed', 'mismatch', 'invalid') AND pgp_signed_by = ?`,
-)
+export const RESET_BY_FINGERPRINT = resetVerdictsSql(BY_FINGERPRINT)
+
+/** The same of a key that the user has judged. An old verdict would deny that, so a mail rather asks for its passphrase. */
+export const RESET_BY_JUDGED_FINGERPRINT = `UPDATE mails SET pgp_signature_state = 'pending' WHERE ${BY_FINGERPRINT}`

@@ -48,13 +48,14 @@ export interface KeyRow {
 export type KeyColumns = Partial<Omit<KeyRow, 'id'>>
 export type NewKey = KeyColumns & Pick<KeyRow, 'fingerprint' | 'key_id'>
 
+/** What the user decides about the key of another. */
+const TRUST_FIELDS = ['trust_status', 'more_emails_json'] as const
 const VERDICT_FIELDS = [
   'fingerprint',
   'armored_key',
-  'trust_status',
   'is_revoked',
   'expiration_time',
-  'more_emails_json',
+  ...TRUST_FIELDS,
 ] as const
 const OWN_KEY_ORDER = 'ORDER BY is_primary DESC, updated_at DESC, id DESC'
 
@@ -158,7 +159,9 @@ export function update(id: number, changes: KeyColumns): void {
   const columns = { ...(getsConfirmed && { trusted_at: now }), updated_at: now, ...changes }
   const assignments = Object.keys(columns).map(name => `${name} = @${name}`)
   db.prepare(`UPDATE pgp_keys SET ${assignments.join()} WHERE id = @id`).run({ ...columns, id })
-  if (VERDICT_FIELDS.some(name => before[name] !== after[name])) onPgpKeyChanged(after)
+  const hasChanged = (name: keyof KeyRow) => before[name] !== after[name]
+  if (VERDICT_FIELDS.some(hasChanged))
+    onPgpKeyChanged(after, !before.is_private && TRUST_FIELDS.some(hasChanged))
   if (before.is_private) ensureOwnPublicTwin(before)
 }
 

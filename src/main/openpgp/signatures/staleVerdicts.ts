@@ -3,7 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { keyIdsOf } from '../keys/PGPManager.ts'
-import { RESET_BY_FINGERPRINT, resetVerdictsSql } from '../PgpRecheckSql.ts'
+import { RESET_BY_FINGERPRINT, RESET_BY_JUDGED_FINGERPRINT, resetVerdictsSql } from '../PgpRecheckSql.ts'
 
 // Verdicts that a change of keys could decide differently go back to "pending", and are checked when next opened.
 
@@ -21,14 +21,14 @@ const RESET_UNCHECKED_DECRYPTED = resetVerdictsSql(
 )
 
 /** Returns at once, and never fails the write of the key. */
-export function onPgpKeyChanged({ fingerprint, key_id, armored_key }: KeyChange): void {
+export function onPgpKeyChanged({ fingerprint, key_id, armored_key }: KeyChange, isJudged = false): void {
   void guarded('[PgpSignatureStaleness] marking stale verdicts failed:', async () => {
     const ofMaterial = armored_key ? await keyIdsOf(armored_key).catch(() => []) : []
     const keyIds = [...new Set([...(key_id ? [key_id.toUpperCase()] : []), ...ofMaterial])]
     // Also for a key that is new to the store: a mail may have been judged by the copy that it carries.
     const count =
       db.prepare(RESET_UNKNOWN_SIGNER).run(JSON.stringify(keyIds)).changes +
-      db.prepare(RESET_BY_FINGERPRINT).run(fingerprint).changes
+      db.prepare(isJudged ? RESET_BY_JUDGED_FINGERPRINT : RESET_BY_FINGERPRINT).run(fingerprint).changes
     if (count === 0) return
     console.info(`[PgpSignatureStaleness] ${count} signature verdicts marked for a new check`)
     broadcast('pgp-signature-verdicts-stale', { fingerprint, keyIds })
