@@ -35,11 +35,8 @@ export async function scheduleDelayedSend(
 function armTimer(id: number, delayMs: number): void {
   const send = () => {
     undoTimers.delete(id)
-    // A timer may fire a millisecond before the wall clock agrees.
-    db.prepare('UPDATE outbox SET delay_until = @now WHERE id = @id AND delay_until > @now').run({
-      id,
-      now: Date.now(),
-    })
+    // The clock may have been ahead, and the mail wait offline until after a restart.
+    db.prepare('UPDATE outbox SET delay_until = NULL WHERE id = ?').run(id)
     return processOutboxWhenFree()
   }
   undoTimers.set(
@@ -98,7 +95,7 @@ export async function flushDelayedSendsForShutdown(): Promise<void> {
   if (!db?.open) return
   for (const id of [...undoTimers.keys()]) cancelDelayedSendTimer(id)
   const { changes } = db
-    .prepare(`UPDATE outbox SET delay_until = @now WHERE ${STILL_DELAYED}`)
+    .prepare(`UPDATE outbox SET delay_until = NULL WHERE ${STILL_DELAYED}`)
     .run({ now: Date.now() })
   if (changes > 0) console.log(`[Outbox] Released ${changes} delayed send(s) for the shut-down`)
   await processOutboxWhenFree()

@@ -48,6 +48,7 @@ import { writtenTextOf } from './outboxTexts.ts'
 import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 import { endWaitsOfCutOffs } from './putOff.ts'
 import { narrowToRest } from './restOfMail.ts'
+import { undoTimers } from './undoTimers.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -902,6 +903,20 @@ test('a mail whose sign-in was refused again still asks when its draft was sent 
   await processOutbox()
   assert.deepEqual([account.smtp.received, states()], [[], ['failed 1']])
   assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+})
+
+test('a mail whose delay ended offline, while the clock was ahead, does not wait for that hour after a restart', async t => {
+  const account = await addSendingAccount(world, t)
+  const rightTime = Date.now
+  const clock = t.mock.method(Date, 'now', () => rightTime() + 3_600_000)
+  for (const _ of [1, 2, 3, 4, 5, 6]) BackoffManager.recordSendFailure(account.id, 'offline')
+  await scheduleDelayedSend(account.mail(), 0.01)
+  await until(() => undoTimers.size === 0)
+  clock.mock.restore()
+  assert.equal(rearmDelayedSendTimers(), 0)
+  BackoffManager.clearSendBackoff(account.id)
+  assert.equal(await processOutboxWhenFree(), 1)
+  await account.settled()
 })
 
 test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
