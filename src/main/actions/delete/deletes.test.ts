@@ -12,6 +12,7 @@ import { emptyReplayResult } from '#main/queue/replay/replayResult.ts'
 import { completeActionWithUidHandover } from '#main/queue/run/completeAction.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { actionsInProgress } from '#main/queue/WorkInProgress.ts'
+import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import {
   accountWithMails,
   ask,
@@ -123,7 +124,9 @@ test('a delete that the app did not live to finish is finished after the next st
   await until(() => account.proxy.commands.some(line => / UID EXPUNGE /.test(line)))
   actionsInProgress.clear()
   resetInterruptedActions()
-  await until(() => subjectsOf(account.rows('INBOX')) === 'b')
+  // Also when that one is closed at once.
+  await workBeforeExitEnded()
+  assert.equal(subjectsOf(account.rows('INBOX')), 'b')
   account.proxy.cut()
   await cutOff
   await processQueue()

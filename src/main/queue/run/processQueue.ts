@@ -32,7 +32,7 @@ import {
   userFlagWriteTouches,
 } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
-import { isLeaving } from '#main/runtime/exitState.ts'
+import { finishBeforeExit, isLeaving } from '#main/runtime/exitState.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
 import { replayAction, replayTagActions } from '../replay/replayAction.ts'
 import { isOutOfReach, withReplayClient } from '../replay/replayConnection.ts'
@@ -109,7 +109,8 @@ export function resetInterruptedActions(): void {
       prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(id)
   })()
   console.info(`[OfflineQueue] Reset ${interrupted.length} interrupted action(s) to pending`)
-  rowsFinished = finishRows(interrupted)
+  // The next start no longer finds them interrupted.
+  rowsFinished = finishBeforeExit(finishRows(interrupted))
 }
 
 let rowsFinished: Promise<unknown> = Promise.resolve()
