@@ -94,7 +94,7 @@ class ImportAppender {
     internalDate: Date | undefined,
     parsed: ParsedMessage,
   ): Promise<AppendOutcome> {
-    if (this.#isCutOff) return 'failed'
+    if (this.#isCutOff || this.#target.room.isFull) return 'failed'
     // As the server gets it, so that the sizes can be compared.
     const source = canonicalizeCrlf(written)
     const [fingerprint, size, text] = [

@@ -408,6 +408,19 @@ test('a refused mail has failed; one whose answer was lost and that cannot be lo
   assert.equal((await onServer(account)).length, 1)
 })
 
+test('a full mailbox is not sent the rest of a file', async () => {
+  const account = await world.addAccount()
+  const mails = Array.from({ length: 12 }, () => testMail())
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' })
+  const result = await importMailsFromFile({
+    ...mboxOf(...mails),
+    mail_account_id: account.id,
+    mailbox_path: 'Archive',
+  })
+  assert.deepEqual(result, { success: false, importedCount: 0, errorCount: 12 })
+  assert.equal(account.proxy.commands.filter(command => command.includes(' APPEND ')).length, 10)
+})
+
 test('a signature is checked on the way in, and an encrypted mail is marked as such', async t => {
   const pki = createPki()
   t.after(pki.remove)

@@ -103,7 +103,11 @@ test('rules keep their order and their account, and those left out are named', a
   const script = 'if header :contains "subject" "bill" { fileinto "Bills"; stop; }'
   const structured = {
     Name: 'Old',
-    Conditions: [{ Field: 'Sender', Operator: 'Is', Value: 'x@y.z' }, {}],
+    Conditions: [
+      { Field: 'Sender', Operator: 'Is', Value: 'x@y.z' },
+      { Field: 'Recipient', Value: 'team' },
+      {},
+    ],
     Actions: '[{"Type":"Star"}]',
   }
   const rules = sqliteFile({
@@ -132,8 +136,26 @@ test('rules keep their order and their account, and those left out are named', a
     [
       ['First', true, 'ada@example.org', 'any', 'subject|contains|bill', 'move Bills', 'stop'],
       ['Second', false, undefined, 'any', 'subject|contains|bill', 'move Bills', 'stop'],
-      ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'set_flag_color'],
-      ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'stop'],
+      [
+        'Old',
+        true,
+        undefined,
+        'all',
+        'from|equals|x@y.z',
+        'to|contains|team',
+        'Unreadable condition||',
+        'set_flag_color',
+      ],
+      [
+        'Old',
+        true,
+        undefined,
+        'all',
+        'from|equals|x@y.z',
+        'to|contains|team',
+        'Unreadable condition||',
+        'stop',
+      ],
     ],
   )
   assert.deepEqual(scan.warnings, ['eM Client rules that could not be read: Orphan, #4'])

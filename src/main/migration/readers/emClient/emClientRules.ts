@@ -109,8 +109,10 @@ function parseCondition(element: Dictionary): ParsedCondition | undefined {
   if (!field) return undefined
   const operator = firstText(element, 'Operator', 'operator', 'Comparison') || 'contains'
   const value = firstOf(element, 'Value', 'value', 'Pattern')
+  // Its recipients are those of the To line alone.
+  const isTo = /^recipients?$/i.test(field)
   return {
-    field: mappedField(field) ?? field,
+    field: isTo ? 'to' : (mappedField(field) ?? field),
     operator: mappedOperator(operator) ?? operator,
     value: verbatim(value) || scalar(value),
   }

@@ -129,6 +129,7 @@ test("a signature's glob matches whole addresses", () => {
   const cases = {
     'a?n@*.test': true,
     '{x,{ann,jo}@*}': true,
+    '{ ann@a.test }': true,
     ann: false,
     '': false,
     '{*': false,

@@ -32,5 +32,8 @@ export function readMailMateSignatures(file: unknown, accounts: ParsedAccount[])
 }
 
 /** Knows "*", "?" and "{this, that}". */
-export const mailMateGlobMatches = (glob: string, address: string) =>
-  matchesGlob(address.toLowerCase(), glob.toLowerCase().replace(/\s/g, ''))
+export function mailMateGlobMatches(glob: string, address: string): boolean {
+  // Node.js takes the braces around a single address for a part of it.
+  const pattern = glob.replace(/\s/g, '').replace(/\{([^{},]*)\}/g, '$1')
+  return matchesGlob(address.toLowerCase(), pattern.toLowerCase())
+}
