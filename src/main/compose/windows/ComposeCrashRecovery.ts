@@ -17,8 +17,6 @@ import { saveHeldDraftOf } from './SessionEndDrafts.ts'
 /** A draft that crashes its page by itself would otherwise open and crash forever. */
 const RECRASH_GUARD_MS = 120_000
 
-const SCRIPTS_COME_WITHIN_MS = 3_000
-
 const reopenedAt = new Map<number, number>()
 
 /** Saves what the page had handed over, ends its window and opens the draft in a new one. */
@@ -54,11 +52,12 @@ function showComposeCrashNotice(notice: 'reopened' | 'inDrafts' | 'noDraft'): vo
     type: notice === 'reopened' ? 'warning' : 'error',
     title: t('compose.crashed.title'),
     message: t(`compose.crashed.${notice}`),
+    // The new compose window may cover the main one, or take long to open.
+    timeoutMs: 0,
   }
   const page = getMainWindow()?.page
-  // The browser took it along, and it hears nothing until its scripts have come, too.
-  if (page?.isLoading())
-    page.once('did-finish-load', () => setTimeout(showComposeCrashNotice, SCRIPTS_COME_WITHIN_MS, notice))
+  // The browser took it along, and it hears nothing until it is back.
+  if (page?.isLoading()) page.once('did-finish-load', () => showComposeCrashNotice(notice))
   else if (page) sendTo(page, 'show-toast', toast)
   else broadcast('show-toast', toast)
 }
