@@ -265,6 +265,21 @@ test('a database of the earliest shape comes up to date with every row', async (
   db.close()
 })
 
+test('notes are on their messages also where an old trigger keeps the columns that held them', async () => {
+  const file = oldDatabase('with-trigger')
+  const db = new Database(file)
+  db.exec('CREATE TRIGGER old AFTER UPDATE OF uid ON mails BEGIN SELECT new.note_created_at; END')
+  await startOnce(file)
+  await startOnce(file)
+  const read = (sql: string) => db.prepare(sql).pluck().all()
+  assert.deepEqual(read('SELECT note FROM mail_note_metadata'), ['New'])
+  assert.deepEqual(read('SELECT pinned_at FROM mail_pin_metadata'), [900])
+  assert.deepEqual(read("SELECT name FROM pragma_table_info('mails') WHERE name IN ('note', 'pinned_at')"), [
+    'note',
+  ])
+  db.close()
+})
+
 test('a second start changes neither the schema nor the file', async () => {
   for (const file of [oldDatabase('started-twice'), join(folder, 'new')]) {
     await startOnce(file)

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { hasColumn } from '#main/database/schemaProbes.ts'
+import { hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import { migrationLog } from '#main/schema/migrationLog.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
@@ -43,7 +43,8 @@ export function moveLegacyNotesAndPins(db: Connection): void {
     owner: 'mail(s) with a note',
     value: 'notes',
     columns: ['note', ...times],
-    table: 'mail_note_metadata (mail_account_id, identity, note, created_at, updated_at)',
+    table: 'mail_note_metadata',
+    into: 'note, created_at, updated_at',
     isSet: "trim(note) <> ''",
     newestFirst: "ifnull(note_updated_at, '') DESC",
     index: 'idx_mails_note',
@@ -53,7 +54,8 @@ export function moveLegacyNotesAndPins(db: Connection): void {
     owner: 'pinned mail(s)',
     value: 'pin times',
     columns: ['pinned_at'],
-    table: 'mail_pin_metadata (mail_account_id, identity, pinned_at)',
+    table: 'mail_pin_metadata',
+    into: 'pinned_at',
     isSet: 'pinned_at IS NOT NULL',
     newestFirst: 'pinned_at DESC',
     index: 'idx_mails_pinned',
@@ -66,34 +68,55 @@ interface LegacyColumns {
   value: string
   columns: string[]
   table: string
+  into: string
   isSet: string
   newestFirst: string
   index: string
 }
 
 function moveToMessages(db: Connection, legacy: LegacyColumns): void {
-  const { what, columns, table, isSet, newestFirst, index } = legacy
-  if (!hasColumn(db, 'mails', columns[0]!)) return
+  const { what, columns, table, into, isSet, newestFirst, index } = legacy
+  const [value] = columns as [string]
+  if (!hasColumn(db, 'mails', value)) return
+  const triggers = triggersNaming(db, value)
+  // While the columns stay, a second move would bring back what the user has removed since.
+  if (triggers.length > 0 && !isEmpty(db, table)) return
   const isMovable = `${isSet} AND ${HAS_USABLE_IDENTITY}`
   const count = (rest: string) =>
     db.prepare(`SELECT count(*) FROM (SELECT 1 FROM mails WHERE ${rest})`).pluck().get() as number
   db.transaction(() => {
     const move = db.prepare(`
-      INSERT OR IGNORE INTO ${table} SELECT mail_account_id, mail_identity, ${columns} FROM mails
+      INSERT OR IGNORE INTO ${table} (mail_account_id, identity, ${into})
+      SELECT mail_account_id, mail_identity, ${columns} FROM mails
       WHERE ${isMovable} ORDER BY ${newestFirst}, pid DESC
     `)
     const moved = move.run().changes
     const differing = count(
-      `${isMovable} GROUP BY mail_account_id, mail_identity HAVING count(DISTINCT ${columns[0]}) > 1`,
+      `${isMovable} GROUP BY mail_account_id, mail_identity HAVING count(DISTINCT ${value}) > 1`,
     )
     const lost = count(`${isSet} AND ${HAS_USABLE_IDENTITY} IS NOT TRUE`)
-    db.exec(`DROP INDEX IF EXISTS ${index}`)
-    for (const column of columns) db.exec(`ALTER TABLE mails DROP COLUMN ${column}`)
     migrationLog.info(
       `Moved ${moved} ${what}(s) onto an account-wide identity; ` +
         `${differing} mail(s) had differing ${legacy.value} across folders, newest kept`,
     )
     if (lost > 0)
       migrationLog.warn(`${lost} ${legacy.owner} had no usable Message-ID and could not be migrated`)
+    if (triggers.length > 0) {
+      migrationLog.warn(`Keeping mails.${value}: trigger(s) ${triggers.join(', ')} still reference it`)
+      return
+    }
+    db.exec(`DROP INDEX IF EXISTS ${index}`)
+    for (const column of columns) db.exec(`ALTER TABLE mails DROP COLUMN ${column}`)
   })()
+}
+
+/** A column that a trigger names can't be dropped. */
+function triggersNaming(db: Connection, column: string): string[] {
+  return db
+    .prepare<[object], string>(`
+      SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'mails'
+        AND (instr(lower(sql), 'new.' || @column) > 0 OR instr(lower(sql), 'old.' || @column) > 0)
+    `)
+    .pluck()
+    .all({ column })
 }
