@@ -11,6 +11,8 @@ const mails = [
 ]
 const { imap, main, shows, close } = await startAppWithMail({ mails })
 after(close)
+// On a busy machine a mail is open long enough to count as read, and later cases look for unread ones.
+await main.evaluate(`store.set('appSettings.mail.markAsReadMode', 'manual')`)
 
 const search = (input: string) => main.fill('Search all mail', input, 'combobox')
 const inSidebar = (name: string) =>
@@ -173,6 +175,7 @@ test('a smart folder is previewed, saved and counted', async () => {
 test('a mail that is opened from a search for unread mail stays open', async () => {
   await search('is:unread lease')
   await main.sees('tab', 'Mail 2')
+  await main.evaluate(`store.set('appSettings.mail.markAsReadMode', 'delay')`)
   await main.until(`([...document.querySelectorAll('.mail-list .subject')]
     .find(subject => subject.innerText.includes('workshop')).click(), true)`)
   await main.sees('tab', 'Mail 1')
