@@ -28,7 +28,7 @@ test('the window can be used by everybody, in every layout and theme', async () 
   ] as const) {
     const settings = { emailDetail: { position }, ui: { fontSize: 'xl' } }
     const page = await pages.open({ answers, settings, width, dark })
-    await page.until('document.querySelector(".empty")')
+    await page.until('document.querySelector(".empty-state")')
     assert.deepEqual(await page.accessibilityFaults(), [], `${position} ${width}`)
     assert.deepEqual(page.errors, [])
     await page.close()
