@@ -547,6 +547,9 @@ test('a snippet and an alias are made in the settings, and leaving asks for what
   await settings.until(`document.body.innerText.includes('New template')`)
   await settings.click('button', 'Snippets')
   await settings.until(`document.body.innerText.includes('/bye')`)
+  await settings.click('button', 'Edit')
+  await settings.click('button', 'Save')
+  await settings.until(`document.activeElement.innerText === 'Edit'`)
   assert.match(
     await inMain(`snippetAPI.findByTrigger('bye').then(({ content_html }) => content_html)`),
     /See.you/,
