@@ -43,10 +43,14 @@ test('a refused password is told of at once, and the notice leads to its field',
       'mail-account:sign-in-pauses': () =>
         saved.length > 0 ? [] : [{ accountId: 2, cause: 'auth-rejected' }],
       'get-mail-account-credentials-summary': () =>
-        ({ incoming_server: 'imap.choir.example', sharesPassword: true }) as CredentialsSummary,
+        ({
+          incoming_server: 'imap.choir.example',
+          email_address: 'choir@example.test',
+          sharesPassword: true,
+        }) as CredentialsSummary,
       'test-imap-connection-verbose': ({ incoming_password: entered }) =>
         entered === 'new' ? { ok: true } : { ok: false, error: 'No', reason: 'auth-failed' },
-      'test-smtp-connection': () => ({ ok: true }),
+      'test-smtp-connection': () => ({ ok: false, error: 'No', reason: 'auth-failed' }),
       'create-or-update-mailaccountcredentials': credentials => {
         saved.push(credentials)
         return credentials as never
@@ -61,6 +65,9 @@ test('a refused password is told of at once, and the notice leads to its field',
   await page.press('Enter')
   await page.misses('dialog', 'Enter password')
   assert.partialDeepStrictEqual(saved, [{ incoming_password: 'new', outgoing_password: 'new' }])
+  await page.until(
+    'document.body.innerText.includes("refused the sign-in of choir@example.test. Nothing is sent")',
+  )
   await page.push('mail-account:sign-in-pauses-changed', [])
   await page.misses('button', 'Enter password')
   await page.close()
