@@ -11,8 +11,8 @@ interface ConnectionSettingsChange {
   revision: number
 }
 
-const revisions = new Map<number, number>()
-const fingerprints = new Map<number, string>()
+/** By account, as they were last noted. */
+const savedSettings = new Map<number, { fingerprint: string; revision: number }>()
 const stamps = new WeakMap<object, ConnectionSettingsChange>()
 const listeners = new Set<(change: ConnectionSettingsChange) => void>()
 
@@ -22,19 +22,19 @@ const listeners = new Set<(change: ConnectionSettingsChange) => void>()
  */
 export function noteConnectionCredentials(accountId: number, credentials: SignInCredentials): boolean {
   const fingerprint = credentials ? imapGate.fingerprint(credentials) : ''
-  const noted = fingerprints.get(accountId)
-  fingerprints.set(accountId, fingerprint)
-  if (noted === undefined || noted === fingerprint) return false
+  const noted = savedSettings.get(accountId)
+  if (noted?.fingerprint === fingerprint) return false
+  const revision = noted ? noted.revision + 1 : 0
+  savedSettings.set(accountId, { fingerprint, revision })
+  if (!noted) return false
 
-  const change = { accountId, revision: connectionRevision(accountId) + 1 }
-  revisions.set(accountId, change.revision)
-  for (const listener of [...listeners])
-    guarded('[connection-revision] listener failed:', () => listener(change))
+  for (const listener of listeners)
+    guarded('[connection-revision] listener failed:', () => listener({ accountId, revision }))
   return true
 }
 
 export function connectionRevision(accountId: number): number {
-  return revisions.get(accountId) ?? 0
+  return savedSettings.get(accountId)?.revision ?? 0
 }
 
 /** The revision for a client about to be built from credentials that were just read. */
@@ -57,9 +57,6 @@ export function accountOfClient(client: object): number | null {
   return stamps.get(client)?.accountId ?? null
 }
 
-export function onConnectionSettingsChanged(
-  listener: (change: ConnectionSettingsChange) => void,
-): () => void {
+export function onConnectionSettingsChanged(listener: (change: ConnectionSettingsChange) => void): void {
   listeners.add(listener)
-  return () => listeners.delete(listener)
 }

@@ -13,7 +13,7 @@ export async function withMailboxLock<T>(
   options?: MailboxLockOptions,
 ): Promise<T> {
   const lock = await client.getMailboxLock(path, options)
-  const mark = refusalMark()
+  const mark = refusalMark(client)
   try {
     return await body()
   } finally {
