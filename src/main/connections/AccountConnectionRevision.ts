@@ -28,7 +28,7 @@ export function noteConnectionCredentials(accountId: number, credentials: SignIn
   savedSettings.set(accountId, { fingerprint, revision })
   if (!noted) return false
 
-  for (const listener of listeners)
+  for (const listener of [...listeners])
     guarded('[connection-revision] listener failed:', () => listener({ accountId, revision }))
   return true
 }
@@ -57,6 +57,9 @@ export function accountOfClient(client: object): number | null {
   return stamps.get(client)?.accountId ?? null
 }
 
-export function onConnectionSettingsChanged(listener: (change: ConnectionSettingsChange) => void): void {
+export function onConnectionSettingsChanged(
+  listener: (change: ConnectionSettingsChange) => void,
+): () => void {
   listeners.add(listener)
+  return () => listeners.delete(listener)
 }

@@ -18,6 +18,8 @@ export function provideSyncCycle(run: RunCycle): void {
 }
 
 const queues = new Map<number, SyncRequestQueue>()
+const settledAccounts = new Set<number>()
+const settledListeners = new Set<(accountId: number) => void>()
 
 function requestsOf(accountId: number): SyncRequestQueue {
   const existing = queues.get(accountId)
@@ -26,9 +28,16 @@ function requestsOf(accountId: number): SyncRequestQueue {
     syncAccount: async (ask, evenOffline) =>
       evenOffline || networkMonitor.isOnline ? runCycle(accountId, ask) : 'offline',
     syncBusy: () => isEmailSyncActive(accountId) || isFolderOperationRunning(accountId),
+    settled: () => noteSettled(accountId),
   })
   queues.set(accountId, queue)
   return queue
+}
+
+function noteSettled(accountId: number): void {
+  settledAccounts.add(accountId)
+  for (const listener of [...settledListeners])
+    guarded('[account-sync] settled listener failed:', () => listener(accountId))
 }
 
 /** Has the account synced soon. Dropped while offline: the reconnect syncs every account anyway. */
@@ -62,7 +71,13 @@ export function noteSyncCycleEnded(accountId: number): void {
   queues.get(accountId)?.noteCycleEnded()
 }
 
+/** Hears the accounts whose requests were served or turned away, until the returned function is called. */
+export function onAccountSyncSettled(listener: (accountId: number) => void): () => void {
+  settledListeners.add(listener)
+  return () => settledListeners.delete(listener)
+}
+
 /** False until the account's first sync since the start has ended. */
 export function hasSyncedSinceStart(accountId: number): boolean {
-  return queues.get(accountId)?.hasAnswered ?? false
+  return settledAccounts.has(accountId)
 }

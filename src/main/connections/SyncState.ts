@@ -13,6 +13,7 @@ const accountsWithNewMails = new Set<number>()
 const accountsBuildingThreads = new Set<number>()
 const batchRuns = new Map<number, { token: BatchToken; folder: string | null }>()
 let markSink: ((accountIds: number[]) => void) | null = null
+let announcedMarks: string | null = null
 
 /** The accounts whose missing bodies are being fetched; the hydration adds and removes them. */
 export const hydratingAccounts = new Set<number>()
@@ -95,6 +96,7 @@ export function threadRebuildDone(accountId: number): void {
  */
 export function setThreadRebuildMarkSink(sink: (accountIds: number[]) => void): void {
   markSink = sink
+  announcedMarks = null
   announceMarks()
 }
 
@@ -104,8 +106,11 @@ export function restoreThreadRebuildMarks(accountIds: Iterable<number>): void {
 
 function announceMarks(): void {
   if (!markSink) return
+  const due = [...accountsWithNewMails.union(accountsBuildingThreads)].sort((a, b) => a - b)
+  if (due.join() === announcedMarks) return
+  announcedMarks = due.join()
   try {
-    markSink([...accountsWithNewMails.union(accountsBuildingThreads)].sort((a, b) => a - b))
+    markSink(due)
   } catch (error) {
     console.error('[sync] keeping the thread build marks failed:', error)
   }

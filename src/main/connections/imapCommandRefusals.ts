@@ -2,16 +2,18 @@ import type { ImapFlow, Logger } from 'imapflow'
 import { fieldsOf, textOf } from './errorFields.ts'
 import { isPassingRefusal } from './imapErrors.ts'
 
-/** Why the server refused a command. */
+/** What the server last refused on a connection. `seq` orders the refusals of all connections. */
 export interface Refusal {
   code?: string
   text?: string
+  seq: number
 }
 
 const MAX_TEXT_LENGTH = 300
 const MESSAGES_GONE_TEXT = 'Some of the requested messages no longer exist'
 
-const lastRefusals = new WeakMap<ImapFlow, Refusal>()
+const lastRefusals = new WeakMap<object, Refusal>()
+let sequence = 0
 
 /**
  * The logger of every IMAP client. The client answers a refused command with nothing and tells
@@ -25,7 +27,7 @@ export function refusalRecordingLogger(): { logger: Logger; bind(client: ImapFlo
     const code = textOf(serverResponseCode)
     const text = (textOf(responseText) || textOf(response)).slice(0, MAX_TEXT_LENGTH)
     if (!client || !(code || text)) return
-    lastRefusals.set(client, { ...(code && { code }), ...(text && { text }) })
+    lastRefusals.set(client, { ...(code && { code }), ...(text && { text }), seq: ++sequence })
   }
   const ignore = () => {}
   // Were all levels enabled, the client would spell out every line of the server for this logger.
@@ -40,13 +42,13 @@ export function refusalRecordingLogger(): { logger: Logger; bind(client: ImapFlo
 }
 
 /** Taken right before a command, so that an earlier refusal is never read as this command's. */
-export function refusalMark(client: ImapFlow): Refusal | undefined {
-  return lastRefusals.get(client)
+export function refusalMark(): number {
+  return sequence
 }
 
-export function refusalSince(client: ImapFlow, mark: Refusal | undefined): Refusal | undefined {
-  const refusal = lastRefusals.get(client)
-  return refusal === mark ? undefined : refusal
+export function refusalSince(client: ImapFlow | null | undefined, mark: number): Refusal | undefined {
+  const refusal = client && lastRefusals.get(client)
+  return refusal && refusal.seq > mark ? refusal : undefined
 }
 
 /** The server refused for now and may take the same command a little later. */

@@ -77,7 +77,7 @@ export async function runImapCommandChecked<T>(
   detail: string | undefined,
   run: () => Promise<Answer<T>>,
 ): Promise<T> {
-  const mark = refusalMark(client)
+  const mark = refusalMark()
   const answer = await run()
   if (answer) return answer
   assertConnected(client, operation)
@@ -118,7 +118,7 @@ export function moveMessages(
 }
 
 async function answerOf<T>(client: ImapFlow, run: () => Promise<Answer<T>>): Promise<Answer<T>> {
-  const mark = refusalMark(client)
+  const mark = refusalMark()
   const answer = await run()
   return answer && isMessagesGoneRefusal(refusalSince(client, mark)) ? false : answer
 }
@@ -135,7 +135,7 @@ export async function moveOrThrowReplacingTarget(
   replaceTarget: () => Promise<string>,
 ): Promise<CopyResponseObject> {
   const attempt = async () => {
-    const mark = refusalMark(client)
+    const mark = refusalMark()
     const answer = await runMove(targetPath)
     if (!answer) assertConnected(client, 'move')
     return { answer, refusal: refusalSince(client, mark) }
@@ -169,7 +169,7 @@ export async function moveOrThrowReplacingTarget(
  * selected folder alone.
  */
 export async function targetMailboxIsMissing(client: ImapFlow, path: string): Promise<boolean> {
-  const mark = refusalMark(client)
+  const mark = refusalMark()
   try {
     if (await client.status(path, { messages: true })) return false
     // So the client answers when only the folders below it are left: the name is still listed.

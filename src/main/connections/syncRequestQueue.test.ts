@@ -9,13 +9,14 @@ function setUp(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1 })
   t.mock.method(performance, 'now', () => Date.now())
   const cycles: { ask: SyncAsk; evenOffline: boolean }[] = []
-  const state = { isBusy: false, outcome: 'synced' as CycleOutcome }
+  const state = { isBusy: false, settled: 0, outcome: 'synced' as CycleOutcome }
   const queue = new SyncRequestQueue({
     syncBusy: () => state.isBusy,
     async syncAccount(ask, evenOffline) {
       cycles.push({ ask, evenOffline })
       return state.outcome
     },
+    settled: () => state.settled++,
   })
   const pass = async (ms: number) => {
     t.mock.timers.tick(ms)
@@ -45,6 +46,7 @@ test('the requests of a moment become one cycle, at the earliest time that any a
   const failed = queue.whenFree({}, { immediate: true })
   await pass(0)
   assert.equal(await failed, false)
+  assert.equal(state.settled, 3)
 })
 
 test('a request waits for its barrier and for a running sync, but not forever', async t => {

@@ -19,6 +19,8 @@ export interface SyncRequestOptions {
 interface SyncRequestDeps {
   syncAccount(ask: SyncAsk, evenOffline: boolean): Promise<CycleOutcome>
   syncBusy(): boolean
+  /** The waiting requests were served or turned away. */
+  settled(): void
 }
 
 /** The requests that one cycle serves. */
@@ -34,8 +36,6 @@ export class SyncRequestQueue {
   #waiting: Batch | null = null
   #planned: { timer: Disposable; dueAt: number } | null = null
   #busySince = 0
-  /** Requests were served or turned away. */
-  hasAnswered = false
 
   constructor(deps: SyncRequestDeps) {
     this.#deps = deps
@@ -120,7 +120,7 @@ export class SyncRequestQueue {
 
   #answer({ answers }: Batch, outcome: CycleOutcome): void {
     for (const answer of answers) answer(outcome === 'synced')
-    this.hasAnswered = true
+    this.#deps.settled()
   }
 }
 

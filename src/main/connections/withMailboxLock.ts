@@ -13,7 +13,7 @@ export async function withMailboxLock<T>(
   options?: MailboxLockOptions,
 ): Promise<T> {
   const lock = await client.getMailboxLock(path, options)
-  const mark = refusalMark(client)
+  const mark = refusalMark()
   try {
     return await body()
   } finally {

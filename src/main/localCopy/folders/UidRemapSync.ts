@@ -1,4 +1,4 @@
-import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { onAccountSyncSettled, requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -12,20 +12,33 @@ import { markUidRemapPending, pendingMailboxIds } from './UidRemapPending.ts'
 const TOAST_MS = 10_000
 const WAIT_FOR_UIDS_MS = 20_000
 
-/** For whoever finds that the server renumbered a folder: marks it, tells the user and has it synced. */
+/** The folders whose renumbering the user has been told of, until their sync is over. */
+const announced = new Set<string>()
+
+/** For whoever finds that the server renumbered a folder: marks it, tells the user once and has it synced. */
 export function requestUidRemapSync(accountId: number, path: string, { notify = true } = {}): void {
   if (!(accountId > 0) || !path) return
   const mailboxId = formatMailboxId(path, accountId)
   markUidRemapPending([mailboxId])
-  if (notify && !isMailboxSwitchPending(accountId, path))
-    broadcast('show-toast', {
-      type: 'warning',
-      title: t('mainProcess.toast.folderRenumberedTitle'),
-      message: t('mainProcess.toast.folderRenumbered', { folder: path.split(/[./]/).at(-1) || path }),
-      key: `renumbered:${mailboxId}`,
-      timeoutMs: TOAST_MS,
-    })
+  if (notify && !announced.has(mailboxId) && !isMailboxSwitchPending(accountId, path)) {
+    announce(accountId, mailboxId, path)
+  }
   requestAccountSync(accountId)
+}
+
+function announce(accountId: number, mailboxId: string, path: string): void {
+  announced.add(mailboxId)
+  const stopListening = onAccountSyncSettled(settledId => {
+    if (settledId !== accountId) return
+    announced.delete(mailboxId)
+    stopListening()
+  })
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t('mainProcess.toast.folderRenumberedTitle'),
+    message: t('mainProcess.toast.folderRenumbered', { folder: path.split(/[./]/).at(-1) || path }),
+    timeoutMs: TOAST_MS,
+  })
 }
 
 const ACCOUNTS_WITHOUT_UIDS = `
