@@ -1,5 +1,5 @@
 import { isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
-import { getAppBase } from '#main/runtime/appBase.ts'
+import { appBase } from '#main/runtime/appBase.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow, sendTo, setMainWindow, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -48,11 +48,11 @@ export function createWindow(): void {
   setMainWindow(window)
 
   window.page.once('did-finish-load', () => {
-    if (!isAppRendererUrl(window.page.getURL(), getAppBase())) {
+    if (!isAppRendererUrl(window.page.getURL(), appBase)) {
       console.error(
         '[Security] The main window URL does not match the renderer base; IPC will be rejected:',
         window.page.getURL(),
-        getAppBase(),
+        appBase,
       )
     }
   })

@@ -25,8 +25,6 @@ export interface NotificationText {
 let locked: boolean | null = null
 /** The windows that the lock has hidden, with what they would not have again by themselves. */
 let hidden = new Map<AppWindow, { minimized: boolean; fullScreen: boolean }>()
-/** Hiding a window can make it tell that it was restored, which asks to hide it again. */
-const beingHidden = new Set<AppWindow>()
 let waiting: (() => void)[] = []
 let isInstalled = false
 const lockListeners = new Set<() => void>()
@@ -40,16 +38,13 @@ function isLockable(window: AppWindow): boolean {
 }
 
 function hide(window: AppWindow): void {
-  if (beingHidden.has(window)) return
   const minimized = window.isMinimized()
   if (!window.isVisible() && !minimized) return
   if (!hidden.has(window)) hidden.set(window, { minimized, fullScreen: window.isFullScreen() })
-  beingHidden.add(window)
   guarded('[AppLock] Could not hide a window:', () => {
     window.page.conceal(app.name)
     window.hide()
   })
-  beingHidden.delete(window)
 }
 
 /** A window that fails stops neither a lock nor an unlock. */

@@ -68,7 +68,7 @@ test('the least recently used mails make room', () => {
 
 test('a clearing forgets everything and tells everybody, whatever was held', () => {
   const listener = mock.fn()
-  const stop = onDecryptedContentCleared(listener)
+  onDecryptedContentCleared(listener)
   putDecryptedEntity(1, Buffer.from('text'))
   putSessionKeys(1, ['key'])
   putSessionKeys(1, [])
@@ -77,8 +77,6 @@ test('a clearing forgets everything and tells everybody, whatever was held', () 
   assert.equal(getDecryptedEntity(1), null)
   assert.equal(getSessionKeys(1), null)
   clearDecryptedContent('again')
-  stop()
-  clearDecryptedContent('unheard')
   assert.deepEqual(
     listener.mock.calls.map(call => call.arguments[0]),
     ['app locked', 'again'],

@@ -1,3 +1,4 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { deadlinePassed } from '#main/foundation/wallClock.ts'
 
 /**
@@ -17,7 +18,7 @@ const entities = new Map<number, { innerMime: Uint8Array; expiresAt: number }>()
 const sessionKeys = new Map<number, readonly unknown[]>()
 const refusals = new Map<number, { kind: RefusalKind; until: number }>()
 const inFlight = new Map<number, Promise<unknown>>()
-const clearListeners = new Set<(reason: string) => void>()
+const clearListeners: ((reason: string) => void)[] = []
 let keyChanges = 0
 let totalBytes = 0
 let sweepTimer: NodeJS.Timeout | null = null
@@ -56,15 +57,9 @@ export function putSessionKeys(pid: number, keys: readonly unknown[] | undefined
 
 /** One decryption of a mail at a time, shared by everybody who asks for it meanwhile. */
 export function decryptOnce<T>(pid: number, work: () => Promise<T>): Promise<T> {
-  const running = inFlight.get(pid) as Promise<T> | undefined
-  if (running) return running
-  const decryption = work()
-  inFlight.set(pid, decryption)
-  const settle = () => {
-    if (inFlight.get(pid) === decryption) inFlight.delete(pid)
-  }
-  decryption.then(settle, settle)
-  return decryption
+  const running = inFlight.get(pid) ?? work().finally(() => inFlight.delete(pid))
+  inFlight.set(pid, running)
+  return running as Promise<T>
 }
 
 /** Why the mail could not be decrypted a moment ago. */
@@ -104,19 +99,13 @@ export function clearDecryptedContent(reason: string): void {
   refusals.clear()
   stopSweep()
   if (heldAnything) console.info(`[DecryptedContentCache] cleared (${reason})`)
-  for (const listener of clearListeners) {
-    try {
-      listener(reason)
-    } catch (error) {
-      console.error('[DecryptedContentCache] clear listener failed:', error)
-    }
-  }
+  for (const listener of clearListeners)
+    guarded('[DecryptedContentCache] clear listener failed:', () => listener(reason))
 }
 
 /** Told of every clearing, also when nothing was held: files made of decrypted content may still exist. */
-export function onDecryptedContentCleared(listener: (reason: string) => void): () => void {
-  clearListeners.add(listener)
-  return () => void clearListeners.delete(listener)
+export function onDecryptedContentCleared(listener: (reason: string) => void): void {
+  clearListeners.push(listener)
 }
 
 function keepEntity(pid: number, innerMime: Uint8Array): void {

@@ -14,31 +14,32 @@ const TIMEOUT_MS = 30_000
 /** A mail may name thousands, each as large as the limit. */
 const MAX_AT_ONCE = 16
 
-/** For each page, the address that the mail names by the one that the browser asks for. */
-const allowed = new WeakMap<Page, Map<string, string>>()
-
-/** What the pictures of one mail may take. Those of another one do not wait for them. */
-interface Share {
+interface Allowance {
+  /** The addresses that the page's mails name, by those that the browser asks for. */
+  addresses: Map<string, string>
+  rule?: AddressRule
+  /** What the pictures of the last mail may take. Those of one before do not hold them up. */
   hasRoomFor(picture: Uint8Array): boolean
   loading: number
   waiting: (() => void)[]
 }
 
-const newShare = (): Share => ({ hasRoomFor: pictureRoom(), loading: 0, waiting: [] })
+/** Returns the address to fetch, or nothing for a picture that it refuses. */
+type AddressRule = (url: string) => string | undefined
 
-/** For each page, that of the mail whose pictures were allowed last. */
-const shares = new WeakMap<Page, Share>()
+const allowances = new WeakMap<Page, Allowance>()
 
-const rules = new WeakMap<Page, (url: string) => string | undefined>()
+function allow(page: Page, addresses: Allowance['addresses'], rule?: AddressRule): void {
+  allowances.set(page, { addresses, rule, hasRoomFor: pictureRoom(), loading: 0, waiting: [] })
+}
 
 export const remotePictureRequests = {
   'remote-pictures:allow': ({ page }, addresses) => allowRemotePictures(page, addresses),
 } satisfies Handlers
 
 function allowRemotePictures(page: Page, addresses: readonly string[]): void {
-  const ofPage = allowed.get(page) ?? new Map<string, string>()
-  allowed.set(page, ofPage)
-  shares.set(page, newShare())
+  const ofPage = allowances.get(page)?.addresses ?? new Map<string, string>()
+  allow(page, ofPage)
   for (const address of addresses.slice(0, MAX_ALLOWED)) {
     ofPage.delete(requestKey(address))
     ofPage.set(requestKey(address), address)
@@ -46,10 +47,9 @@ function allowRemotePictures(page: Page, addresses: readonly string[]): void {
   for (const oldest of ofPage.keys().take(Math.max(0, ofPage.size - MAX_ALLOWED))) ofPage.delete(oldest)
 }
 
-/** For a page without scripts. The rule returns the address to fetch, or nothing for a picture that it refuses. */
-export function allowRemotePicturesBy(page: Page, rule: (url: string) => string | undefined): void {
-  rules.set(page, rule)
-  shares.set(page, newShare())
+/** For a page without scripts. */
+export function allowRemotePicturesBy(page: Page, rule: AddressRule): void {
+  allow(page, new Map(), rule)
 }
 
 /** The browser drops the fragment, and asks for "http:" pictures of a secure page by "https:". */
@@ -59,7 +59,8 @@ function requestKey(address: string): string {
 
 function allowedAddress({ page, url, resourceType }: ResourceRequest): string | undefined {
   if (!page || resourceType !== 'image') return undefined
-  return allowed.get(page)?.get(requestKey(url)) ?? rules.get(page)?.(url)
+  const allowance = allowances.get(page)
+  return allowance?.addresses.get(requestKey(url)) ?? allowance?.rule?.(url)
 }
 
 export function isAllowedRemotePicture(request: ResourceRequest): boolean {
@@ -69,10 +70,10 @@ export function isAllowedRemotePicture(request: ResourceRequest): boolean {
 /** Null for a picture that can't be had; dead addresses are everyday, so nothing is logged. */
 export async function loadRemotePicture(request: ResourceRequest): Promise<ServedFile | null> {
   const address = allowedAddress(request)
-  const share = request.page && shares.get(request.page)
-  if (!address || !share) return null
-  while (share.loading >= MAX_AT_ONCE) await new Promise<void>(resolve => share.waiting.push(resolve))
-  share.loading++
+  const allowance = request.page && allowances.get(request.page)
+  if (!address || !allowance) return null
+  while (allowance.loading >= MAX_AT_ONCE) await new Promise<void>(resolve => allowance.waiting.push(resolve))
+  allowance.loading++
   try {
     const response = await requestGuardedHttps(address, {
       timeoutMs: TIMEOUT_MS,
@@ -85,7 +86,7 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
       return null
     }
     const body = await readBodyWithLimit(response, MAX_PICTURE_BYTES)
-    if (!share.hasRoomFor(body)) return null
+    if (!allowance.hasRoomFor(body)) return null
     return {
       body,
       type: response.headers['content-type'] ?? 'application/octet-stream',
@@ -95,7 +96,7 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
   } catch {
     return null
   } finally {
-    share.loading--
-    share.waiting.shift()?.()
+    allowance.loading--
+    allowance.waiting.shift()?.()
   }
 }

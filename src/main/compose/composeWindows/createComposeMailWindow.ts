@@ -1,5 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
@@ -15,7 +16,6 @@ import { lookForChangesElsewhere } from '../windows/draftsElsewhere.ts'
 import { COMPOSE_WINDOW_SIZE, composeWindowOptions, takePreparedWindow } from './preparedWindow.ts'
 
 let rendererGoneHandler: ((window: AppWindow) => Promise<void>) | null = null
-let destroyedForExit = false
 
 /**
  * Opens a new window on every call, and returns it before it has loaded. The lock, and whether
@@ -87,13 +87,12 @@ export function onComposeRendererGone(handler: (window: AppWindow) => Promise<vo
 
 /** For an update, once the windows have saved: a page with content would ask before it closes. */
 export function destroyComposeWindowsForExit(): void {
-  destroyedForExit = true
   for (const window of openComposeWindows())
     guarded('[Compose] could not end the window for the install:', () => window.destroy())
 }
 
 async function handOverCrashedWindow(window: AppWindow, reason: string): Promise<void> {
-  if (destroyedForExit || window.isDestroyed()) return
+  if (window.isDestroyed()) return
   console.error(`[Compose] renderer gone (${reason})`)
   await guarded('[Compose] handling the crashed window failed:', async () => rendererGoneHandler?.(window))
   if (!window.isDestroyed()) window.destroy()
@@ -101,7 +100,7 @@ async function handOverCrashedWindow(window: AppWindow, reason: string): Promise
 
 /** Without the delay of a broadcast: the draft or the sent mail shows as the window goes. */
 function refreshOtherWindows(): void {
-  if (destroyedForExit) return
+  if (isLeaving()) return
   const composing = openComposeWindows()
   for (const window of windows.all()) {
     if (!composing.includes(window) && !window.isDestroyed() && !window.page.isDestroyed())

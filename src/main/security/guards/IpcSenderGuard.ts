@@ -1,11 +1,13 @@
-import { getAppBase } from '#main/runtime/appBase.ts'
+import { isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
+import { appBase } from '#main/runtime/appBase.ts'
 import { channels } from '#platform/channels.ts'
 import type { Page, RequestEvent } from '#platform/types.ts'
-import { hasLeftAppDocument } from '../DocumentHistory.ts'
 import { type Exemption, refusalOf } from './IpcSenderPolicy.ts'
 import { FINISHES_SEND, mayAskWhileLocked } from './lockPolicy.ts'
 
-const exemptions = new Map<number, Exemption>()
+const exemptions = new WeakMap<Page, Exemption>()
+/** Pages that have ever shown anything but the app; coming back does not clear them. */
+const strangers = new WeakSet<Page>()
 const logged = new Set<string>()
 
 let isLocked = () => false
@@ -45,10 +47,14 @@ function isFinishingSend(page: Page): boolean {
   return performance.now() - (sendsBegun.get(page) ?? Number.NEGATIVE_INFINITY) < SEND_ENDS_WITHIN_MS
 }
 
-/** Gives a window that is not the app's a few channels of its own, until it is closed. */
+/** Gives a window that is not the app's a few channels of its own. */
 export function allowIpcSender(page: Page, exemption: Exemption): void {
-  exemptions.set(page.id, exemption)
-  page.once('destroyed', () => exemptions.delete(page.id))
+  exemptions.set(page, exemption)
+}
+
+/** Must hear of every document that a window's main frame has shown. */
+export function noteShownDocument(page: Page, url: string): void {
+  if (!isAppRendererUrl(url, appBase)) strangers.add(page)
 }
 
 function isAllowed({ page, pageUrl, frame }: RequestEvent, channel: string): boolean {
@@ -56,9 +62,9 @@ function isAllowed({ page, pageUrl, frame }: RequestEvent, channel: string): boo
     frameUrl: frame?.url ?? null,
     isMainFrame: frame?.hasParent === false,
     pageUrl,
-    everLeftApp: hasLeftAppDocument(page.id),
+    everLeftApp: strangers.has(page),
   }
-  const refusal = refusalOf(sender, channel, getAppBase(), exemptions.get(page.id))
+  const refusal = refusalOf(sender, channel, appBase, exemptions.get(page))
   if (!refusal) return true
   const key = `${page.id}:${channel}`
   if (!logged.has(key)) {

@@ -1,9 +1,9 @@
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { classifyNavigation } from '#main/runtime/AppOrigin.ts'
-import { getAppBase } from '#main/runtime/appBase.ts'
+import { appBase } from '#main/runtime/appBase.ts'
 import type { Page } from '#platform/types.ts'
-import { forgetWebContents, noteCommittedDocument } from '../DocumentHistory.ts'
+import { noteShownDocument } from './IpcSenderGuard.ts'
 
 const FORWARD_MIN_INTERVAL_MS = 1_000
 
@@ -20,13 +20,12 @@ export function installWebContentsGuard(page: Page): void {
   })
 
   page.on('will-frame-navigate', (event, url, isMainFrame) => {
-    if (classifyNavigation(url, isMainFrame, getAppBase()) === 'allow') return
+    if (classifyNavigation(url, isMainFrame, appBase) === 'allow') return
     event.preventDefault()
     console.warn(`[nav-guard] blocked ${isMainFrame ? 'navigation' : 'frame navigation'}`, clip(url))
   })
 
-  page.on('did-navigate', url => noteCommittedDocument(page.id, url, getAppBase()))
-  page.once('destroyed', () => forgetWebContents(page.id))
+  page.on('did-navigate', url => noteShownDocument(page, url))
 }
 
 function clip(url: string): string {
