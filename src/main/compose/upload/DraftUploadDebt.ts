@@ -8,22 +8,31 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 /** The note that holds the debt, so that SQL can ask for it. */
 export const SAVED_DEBT_KEY = 'owed_draft_uploads_v1'
 
-/** A draft that was not saved in this run has revision 0. */
-const revisions = new Map<number, number>()
-const owed = new Set<number>()
-/** Their row went while they were owed: the last save lives on in their window alone. */
-const lost = new Set<number>()
-/** The account that a draft's last save sent it to. */
-const targets = new Map<number, number>()
+interface Debt {
+  /** 0 for a draft that was not saved in this run. */
+  revision: number
+  /** "lost" when its row went while it was owed: the last save lives on in its window alone. */
+  state: 'settled' | 'owed' | 'lost'
+  /** The account that the last save sent it to; 0 for that of its row. */
+  target: number
+}
 
-export function bumpDraftRevision(pid: number): number {
-  revisions.set(pid, draftRevision(pid) + 1)
-  owed.add(pid)
-  return draftRevision(pid)
+const debts = new Map<number, Debt>()
+
+function debtOf(pid: number): Debt {
+  const debt = debts.get(pid) ?? { revision: 0, state: 'settled', target: 0 }
+  debts.set(pid, debt)
+  return debt
+}
+
+export function bumpDraftRevision(pid: number): void {
+  const debt = debtOf(pid)
+  debt.revision++
+  debt.state = 'owed'
 }
 
 export function draftRevision(pid: number): number {
-  return revisions.get(pid) ?? 0
+  return debts.get(pid)?.revision ?? 0
 }
 
 /** The draft was saved again since that revision. */
@@ -32,57 +41,57 @@ export function isDraftAheadOf(pid: number, revision: number | undefined): boole
 }
 
 export function settleDraftRevision(pid: number, revision: number): void {
-  if (draftRevision(pid) === revision) owed.delete(pid)
+  if (draftOwesServer(pid) && draftRevision(pid) === revision) debtOf(pid).state = 'settled'
 }
 
 export function draftOwesServer(pid: number): boolean {
-  return owed.has(pid)
+  return debts.get(pid)?.state === 'owed'
 }
 
 export function owedDraftPids(): number[] {
-  return [...owed]
+  return [...debts.keys()].filter(draftOwesServer)
 }
 
 /** 0 takes an earlier target back. */
 export function noteDraftUploadTarget(pid: number, accountId: number): void {
-  if (accountId > 0) targets.set(pid, accountId)
-  else targets.delete(pid)
+  debtOf(pid).target = accountId
 }
 
 export function draftUploadTarget(pid: number): number {
-  return targets.get(pid) ?? 0
+  return debts.get(pid)?.target ?? 0
 }
 
 export function owedDraftTargets(): Record<string, number> {
-  return Object.fromEntries([...targets].filter(([pid]) => owed.has(pid)))
+  const targets = owedDraftPids().map(pid => [pid, draftUploadTarget(pid)] as const)
+  return Object.fromEntries(targets.filter(([, accountId]) => accountId > 0))
 }
 
 /** The draft was sent or discarded. */
 export function forgetDraftDebt(pid: number): void {
-  for (const ledger of [revisions, owed, lost, targets]) ledger.delete(pid)
+  debts.delete(pid)
 }
 
 /** The draft's row was found gone. */
 export function dropDebtOfRemovedDraft(pid: number): void {
-  if (owed.has(pid)) lost.add(pid)
-  for (const ledger of [revisions, owed, targets]) ledger.delete(pid)
+  const isLost = draftOwesServer(pid) || draftRevisionLost(pid)
+  forgetDraftDebt(pid)
+  if (isLost) debtOf(pid).state = 'lost'
 }
 
 export function draftRevisionLost(pid: number): boolean {
-  return lost.has(pid)
+  return debts.get(pid)?.state === 'lost'
 }
 
 export function forgetAllDraftDebt(): void {
-  for (const ledger of [revisions, owed, lost, targets]) ledger.clear()
+  debts.clear()
 }
 
 /** Takes back what an earlier run left owed; returns how many drafts that are. */
 export function restoreOwedDrafts(pids: readonly unknown[], savedTargets: Record<string, unknown>): number {
-  const before = owed.size
-  for (const pid of pids.map(positiveInt)) {
-    if (!pid || owed.has(pid)) continue
-    owed.add(pid)
+  const restored = pids.flatMap(pid => positiveInt(pid) ?? []).filter(pid => !draftOwesServer(pid))
+  for (const pid of restored) {
+    debtOf(pid).state = 'owed'
     noteDraftUploadTarget(pid, positiveInt(savedTargets[pid]) ?? 0)
   }
-  return owed.size - before
+  return restored.length
 }

@@ -8,6 +8,8 @@ const TOMBSTONE_EXTENSION_MS = 60_000
 const IDLE_STATE_MS = 1_800_000
 
 export interface AppendState {
+  /** It was sent or discarded here a short while ago. */
+  isDeleted: boolean
   /** The fingerprint of the revision that the server is known to hold. */
   lastAppendedFingerprint: string | null
   /** When the last upload began; 0 for never. */
@@ -25,11 +27,11 @@ export interface AppendState {
 }
 
 const states = new Map<number, AppendState>()
-const deletedDraftPids = new Set<number>()
 let suspended = false
 
 export function appendStateOf(pid: number): AppendState {
   const state = states.get(pid) ?? {
+    isDeleted: false,
     lastAppendedFingerprint: null,
     lastAppendAt: 0,
     lastTakenAt: 0,
@@ -67,24 +69,24 @@ export function isUploadOnItsWay(pid: number): boolean {
 }
 
 export function pruneDraftAppendState(): void {
-  for (const [pid, { lastAppendAt }] of states)
-    if (!isUploadOnItsWay(pid) && wallAgeMs(lastAppendAt) >= IDLE_STATE_MS) states.delete(pid)
+  for (const [pid, { isDeleted, lastAppendAt }] of states)
+    if (!isDeleted && !isUploadOnItsWay(pid) && wallAgeMs(lastAppendAt) >= IDLE_STATE_MS) states.delete(pid)
 }
 
 /** From now on no save writes the draft and no upload starts for it. The mark lasts while an upload of it runs. */
 export function tombstoneDraft(pid: number): void {
-  deletedDraftPids.add(pid)
-  dropParkedUpload(appendStateOf(pid))
+  const state = appendStateOf(pid)
+  state.isDeleted = true
+  dropParkedUpload(state)
   const expire = () => {
     if (isUploadOnItsWay(pid)) setTimeout(expire, TOMBSTONE_EXTENSION_MS).unref()
-    else deletedDraftPids.delete(pid)
+    else state.isDeleted = false
   }
   setTimeout(expire, TOMBSTONE_MS).unref()
 }
 
-/** It was sent or discarded here a short while ago. */
 export function isDraftDeleted(pid: number): boolean {
-  return deletedDraftPids.has(pid)
+  return states.get(pid)?.isDeleted === true
 }
 
 /** For good. What is saved from now on stays owed, and the next start uploads it. */
@@ -100,5 +102,4 @@ export function areDraftUploadsSuspended(): boolean {
 export function forgetUploadStates(): void {
   for (const state of states.values()) dropParkedUpload(state)
   states.clear()
-  deletedDraftPids.clear()
 }
