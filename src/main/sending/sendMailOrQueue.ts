@@ -64,8 +64,8 @@ async function sendOrQueueOnce(request: SendRequest, page?: SendingPage): Promis
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
     let isWaiting = true
     const isAwaited = () => isWaiting && !page?.isDestroyed()
-    const { outboxId, sending } = await addWithFiles(mail, () => {
-      const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
+    const { outboxId, sending } = await addWithFiles(mail, stored => {
+      const outboxId = addToOutbox(stored, isOnline ? 'sending' : 'pending')
       if (!isOnline) return { outboxId }
       // In the same turn: a run of the outbox that comes next would take the attempt for an interrupted one, and send again.
       const sending = Promise.resolve().then(() => sendFromOutbox(outboxId, mail, isAwaited))

@@ -16,7 +16,7 @@ import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '.
 import type { SendRequest } from '../sendRequest.ts'
 import { cleanUpOrphans } from '../sentCopies/sourceHolds.ts'
 import { copyAttachmentsToOutbox, isNamedByDraft, removeOutboxFiles } from './outboxFiles.ts'
-import { removeUnusedTexts, textsAhead, withTextStored } from './outboxTexts.ts'
+import { removeUnusedTexts, withTextStored } from './outboxTexts.ts'
 
 /**
  * The mails that wait to be sent. Every change of a status names the status that it expects,
@@ -43,6 +43,8 @@ interface QueuedMail extends SendRequest {
   /** Makes the row the answer to a calendar invitation. */
   icsPayload?: object
   rsvpEventId?: number | null
+  /** Of a long text, which is stored before its mail. */
+  textId?: number
 }
 
 /** Who sends a mail whose draft lies in the trash has put it there before, and is not asked about that. */
@@ -86,14 +88,21 @@ const reopenedItems = new Set<number>()
 
 /**
  * For a mail with files, which may be gone, too large in all, or long; a quit waits until they are copied. Then `add`
- * puts it into the outbox. Rejects with a text for the user, and then leaves nothing behind.
+ * puts what it is given into the outbox. Rejects with a text for the user, and then leaves nothing behind.
  */
-export async function addWithFiles<Result>(mail: QueuedMail, add: () => Result): Promise<Result> {
+export async function addWithFiles<Result>(
+  mail: QueuedMail,
+  add: (mail: QueuedMail) => Result,
+): Promise<Result> {
   const { attachments = [] } = mail
   const refusal = missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(mail.mail_body, attachments)
   if (refusal) throw new Error(refusal)
   const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
-  return finishBeforeExit(withTextStored(mail, () => withFilesCopied(outboxAttachmentsRoot(), files, add)))
+  return finishBeforeExit(
+    withTextStored(mail, textId =>
+      withFilesCopied(outboxAttachmentsRoot(), files, () => add({ ...mail, textId })),
+    ),
+  )
 }
 
 /**
@@ -131,7 +140,7 @@ function showInConversation({ mail_account_id: accountId, inReplyTo, draftPid }:
 }
 
 function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
-  const textId = textsAhead.get(mail) ?? null
+  const { textId = null } = mail
   const record = (value?: object | null) =>
     value && Object.keys(value).length > 0 ? JSON.stringify(value) : null
   return {

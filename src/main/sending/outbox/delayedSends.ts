@@ -21,7 +21,7 @@ export async function scheduleDelayedSend(
   let id: number
   try {
     const mail = { ...readyForOutbox(request), delayMs: delaySeconds * 1000 }
-    id = await addWithFiles(mail, () => addToOutbox(mail))
+    id = await addWithFiles(mail, stored => addToOutbox(stored))
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)
     return { ok: false, error: errorMessage(error) }

@@ -10,16 +10,17 @@ import type { OutboxRow } from './OutboxDAO.ts'
 
 const LONG_TEXT = 256 * 1024
 
-/** The stored texts of mails that are about to follow. */
-export const textsAhead = new WeakMap<object, number>()
+/** Mails that are about to follow their stored texts. */
 let beingAdded = 0
 /** Most mails leave soon, and reading such a text again takes a moment. */
 const lately = new Map<number, string>()
 const KEPT_MS = 60_000
 
-/** `add` puts the mail into the outbox. */
-export async function withTextStored<Result>(mail: SendRequest, add: () => Promise<Result>): Promise<Result> {
-  const { mail_body, composeBody } = mail
+/** `add` puts the mail into the outbox, with the id of its text when that is long. */
+export async function withTextStored<Result>(
+  { mail_body, composeBody }: SendRequest,
+  add: (textId?: number) => Promise<Result>,
+): Promise<Result> {
   if (mail_body.length + (composeBody?.length ?? 0) < LONG_TEXT) return add()
   beingAdded++
   try {
@@ -28,10 +29,9 @@ export async function withTextStored<Result>(mail: SendRequest, add: () => Promi
       [mail_body, composeBody || null],
     )
     const id = Number(lastInsertRowid)
-    textsAhead.set(mail, id)
     lately.set(id, mail_body)
     setTimeout(() => lately.delete(id), KEPT_MS).unref()
-    return await add()
+    return await add(id)
   } finally {
     beingAdded--
   }
