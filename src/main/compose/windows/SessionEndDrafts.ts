@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -13,10 +12,7 @@ import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.t
  * save. So each compose window hands over, after every change, what its save would write.
  */
 
-const MIN_REQUEST_INTERVAL_MS = 1_000
-
 const snapshots = new WeakMap<AppWindow, ComposeSnapshot>()
-let lastRequestAt = 0
 
 export const snapshotMessages = {
   'compose:session-end-snapshot': (event, { payload, draftPid, onlyIfLost }) => {
@@ -43,10 +39,8 @@ export async function saveAfterSnapshot(
   return result
 }
 
-/** The system asks each window whether the session may end; one request to the pages is enough. */
+/** The system asks whether the session may end. */
 export function requestSessionEndSnapshots(): void {
-  if (wallAgeMs(lastRequestAt) < MIN_REQUEST_INTERVAL_MS) return
-  lastRequestAt = Date.now()
   for (const { page } of openComposeWindows())
     if (!page.isDestroyed()) sendTo(page, 'compose:session-end-snapshot:now')
 }
