@@ -1,5 +1,6 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
 import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import {
@@ -26,12 +27,10 @@ import {
 } from './pendingWrites.ts'
 
 const BATCH_SIZE = 20
-const MAX_PASSES = 10
+const MAX_BATCHES = 10
 
 /** The last attempt of each event; the next one waits for it. */
 const chains = new Map<string, Promise<WriteOutcome>>()
-let isProcessing = false
-let needsRerun = false
 
 /** Every change of a calendar goes through here. It is on disk before this returns its promise, which never rejects. */
 export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOutcome> {
@@ -109,26 +108,26 @@ function runKey(key: EventKey, isAwaited: boolean): Promise<WriteOutcome> {
   return outcome
 }
 
-/** Attempts what is due. A call during a run makes that one pass longer. Never rejects. */
+/** Attempts what is due. A call during a run leads to another one. Never rejects. */
 export async function processCalDAVWriteQueue({ networkRestored = false } = {}): Promise<void> {
   if (networkRestored) guarded('[caldav] pending calendar changes: reschedule failed:', makeUnansweredDue)
-  needsRerun = true
-  if (isProcessing) return
-  isProcessing = true
-  await guarded('[caldav] processing pending calendar changes failed:', runPasses)
-  isProcessing = false
+  await attemptDue()
 }
 
-async function runPasses(): Promise<void> {
+const attemptDue = onePassAtATime(() =>
+  guarded('[caldav] processing pending calendar changes failed:', attemptInBatches),
+)
+
+async function attemptInBatches(): Promise<void> {
   const silentAccounts = new Set<string>()
-  for (let pass = 0; needsRerun && pass < MAX_PASSES && networkMonitor.isOnline; pass++) {
+  for (let batch = 0; batch < MAX_BATCHES && networkMonitor.isOnline; batch++) {
     const keys = dueKeys(BATCH_SIZE, silentAccounts)
-    needsRerun = keys.length === BATCH_SIZE
     for (const key of keys) {
       if (silentAccounts.has(key.accountId)) continue
       const outcome = await runKey(key, false)
       if (outcome.status === 'queued' && outcome.unanswered) silentAccounts.add(key.accountId)
     }
+    if (keys.length < BATCH_SIZE) return
   }
 }
 
