@@ -9,7 +9,7 @@ import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 import { hasUnsegmentedScript, unicodeForms } from '../shared/searchTerms.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
-import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
+import { timedRegexTest } from './timedRegex.ts'
 
 type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
 
@@ -28,9 +28,7 @@ export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts
   // The files inside an encrypted mail are not listed before it has been opened.
   const isUnread = UNOPENED_CONTENT.includes(facts.cryptoContentStatus ?? '')
   if (isUnread && FILE_FIELDS.includes(condition.field) && facts.attachments.length === 0) return null
-  const timeoutsBefore = regexTimeoutCount()
-  const verdict = test(condition, facts)
-  return verdict !== true && regexTimeoutCount() !== timeoutsBefore ? null : verdict
+  return test(condition, facts)
 }
 
 export function sizeConditionUnitBytes(options: RuleCondition['options']): number {
@@ -181,14 +179,14 @@ function extensionOf(filename: string): string {
         .toLowerCase()
 }
 
-function textHolds({ operator, value }: RuleCondition, haystack: readonly string[]): boolean {
+function textHolds({ operator, value }: RuleCondition, haystack: readonly string[]): Verdict {
   const needle = valueAsText(value)
   if (!needle && operator !== 'not_equals' && operator !== 'not_contains') return false
   return anyHolds(operator, needle, haystack)
 }
 
 /** Where a sender's program broke the lines, the reader sees a blank; Japanese and its like are broken inside of words. */
-function linesHold(condition: RuleCondition, haystack: readonly string[]): boolean {
+function linesHold(condition: RuleCondition, haystack: readonly string[]): Verdict {
   const value = valueAsText(condition.value)
   const hasBlank = /\s/.test(value)
   if (condition.operator === 'matches' || !(hasBlank || hasUnsegmentedScript(value)))
@@ -199,13 +197,16 @@ function linesHold(condition: RuleCondition, haystack: readonly string[]): boole
   )
 }
 
-function filesHold(condition: RuleCondition, values: readonly (string | undefined)[]): boolean {
+function filesHold(condition: RuleCondition, values: readonly (string | undefined)[]): Verdict {
   return valueAsText(condition.value) !== '' && textHolds(condition, values.map(valueAsText))
 }
 
 /** A negative operator must hold for every value, any other for one. */
-function anyHolds(operator: string, needle: string, haystack: readonly string[]): boolean {
-  if (operator === 'matches') return timedRegexTest(needle, haystack) === true
+function anyHolds(operator: string, needle: string, haystack: readonly string[]): Verdict {
+  if (operator === 'matches') {
+    const answer = timedRegexTest(needle, haystack)
+    return answer === 'timeout' ? null : answer
+  }
   const forms = unicodeForms(needle).map(form => foldCase(form))
   const some = (test: (value: string, wanted: string) => boolean) =>
     haystack.some(value => {

@@ -29,12 +29,7 @@ interface PatternEntry {
 }
 
 const patterns = new Map<string, PatternEntry>()
-const announced = new Set<string>()
-let timeoutCount = 0
 let sandbox: { context: Context; script: Script } | undefined
-
-/** Only grows. Read before and after some tests, it tells whether one of them answered "timeout". */
-export const regexTimeoutCount = (): number => timeoutCount
 
 /**
  * Whether one of the texts matches; case does not count. "timeout" is neither yes nor no. The limit holds for all texts
@@ -50,27 +45,21 @@ export function timedRegexTest(pattern: string, values: readonly string[]): bool
   const now = performance.now()
   while (now - (entry.timeouts[0] ?? now) > REST_WINDOW_MS) entry.timeouts.shift()
   const isKnownSlow = entry.slowTexts.size > 0 && entry.slowTexts.has(fingerprintOf(texts))
-  if (isKnownSlow || entry.timeouts.length >= REST_THRESHOLD) {
-    timeoutCount++
-    return 'timeout'
-  }
+  if (isKnownSlow || entry.timeouts.length >= REST_THRESHOLD) return 'timeout'
 
   let answer = runWithLimit(compiled, texts)
   // A stall of the whole machine can count as processor time.
   if (answer === 'timeout' && entry.timeouts.length === 0) answer = runWithLimit(compiled, texts)
   if (answer !== 'timeout') return answer
-  timeoutCount++
+  // The user is told once for each pattern that a mail was left out.
+  if (entry.slowTexts.size === 0) announceTimeout(pattern)
   entry.timeouts.push(now)
   if (entry.slowTexts.size >= MAX_REMEMBERED_TEXTS) entry.slowTexts.clear()
   entry.slowTexts.add(fingerprintOf(texts))
-  announceTimeout(pattern)
   return answer
 }
 
-/** Tells the user once for each pattern that a mail was left out. */
 function announceTimeout(pattern: string): void {
-  if (announced.has(pattern)) return
-  announced.add(pattern)
   console.warn(
     `[automation] a regular expression (${pattern.length} characters) took longer than ${REGEX_TIME_LIMIT_MS} ms on a mail; the mail was left out`,
   )
