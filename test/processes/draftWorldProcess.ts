@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMoves } from '#main/actions/move/activeMoves.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
@@ -241,7 +241,7 @@ const commands = {
     isOnline = true
     for (const accountId of accountIds) BackoffManager.clearBackoff(accountId)
     // For a moment after a move, no sync removes the rows that it has left behind.
-    await until(() => activeMovePids.size === 0)
+    await until(() => activeMoves.size === 0)
     await removeLeftoversOfDiscardedDrafts()
     await processQueue()
     // The user may still take it back.

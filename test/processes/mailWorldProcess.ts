@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMoves } from '#main/actions/move/activeMoves.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
@@ -82,7 +82,7 @@ const commands = {
   count: (condition: string) =>
     db.prepare<[], number>(`SELECT count(*) FROM mails WHERE ${condition}`).pluck().get()!,
   /** Until then the sync leaves the rows of the last moves alone. */
-  movesForgotten: () => until(() => activeMovePids.size === 0),
+  movesForgotten: () => until(() => activeMoves.size === 0),
   setOnline(online: boolean) {
     isOnline = online
   },

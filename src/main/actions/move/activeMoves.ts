@@ -9,16 +9,20 @@ import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
 import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 
-/** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
-export const activeMovePids = new Set<number>()
+interface ActiveMove {
+  trackers: number
+  /** Of a row that a sync would have deleted. */
+  accountToSync?: number
+}
+
+/**
+ * By pid. The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to
+ * follow.
+ */
+export const activeMoves = new Map<number, ActiveMove>()
 
 /** A late EXPUNGE of the source folder still finds the rows protected. */
 const PROTECTED_AFTER_MOVE_MS = 3_000
-
-const trackers = new Map<number, number>()
-
-/** By the pids of rows that a sync would have deleted, their accounts. */
-const keptFromSync = new Map<number, number>()
 
 const running = new Set<Debt>()
 
@@ -43,8 +47,8 @@ const turns = new Map<number, Promise<void>>()
 
 /** The server has left these rows behind: their account syncs again as soon as nothing protects them any more. */
 export function noteKeptFromSync(pids: readonly number[], accountId: number): void {
-  const [moving, free] = partition(pids, pid => activeMovePids.has(pid))
-  for (const pid of moving) keptFromSync.set(pid, accountId)
+  const [moving, free] = partition(pids, pid => activeMoves.has(pid))
+  for (const pid of moving) activeMoves.get(pid)!.accountToSync = accountId
   if (free.length > 0) requestAccountSync(accountId)
 }
 
@@ -52,20 +56,18 @@ export function noteKeptFromSync(pids: readonly number[], accountId: number): vo
 export function trackActiveMovePids(pids: Iterable<number>): () => void {
   const tracked = new Set(pids)
   for (const pid of tracked) {
-    trackers.set(pid, (trackers.get(pid) ?? 0) + 1)
-    activeMovePids.add(pid)
+    const move = activeMoves.get(pid) ?? { trackers: 0 }
+    move.trackers++
+    activeMoves.set(pid, move)
   }
   return () => {
     const toSync = new Set<number>()
     for (const pid of tracked) {
-      const others = trackers.get(pid)! - 1
-      trackers.set(pid, others)
-      if (others > 0) continue
-      trackers.delete(pid)
-      activeMovePids.delete(pid)
-      const accountId = keptFromSync.get(pid)
-      if (accountId) toSync.add(accountId)
-      keptFromSync.delete(pid)
+      const move = activeMoves.get(pid)!
+      move.trackers--
+      if (move.trackers > 0) continue
+      activeMoves.delete(pid)
+      if (move.accountToSync) toSync.add(move.accountToSync)
     }
     tracked.clear()
     for (const accountId of toSync) requestAccountSync(accountId)

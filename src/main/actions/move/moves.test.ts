@@ -26,7 +26,7 @@ import {
 import { sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
-import { activeMovePids } from './activeMoves.ts'
+import { activeMoves } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
 import { moveOneToMailbox } from './singleMove.ts'
 
@@ -228,7 +228,7 @@ test('a mail whose copy has landed is not moved once more from where its row has
   await until(async () => {
     BackoffManager.clearBackoff(account.id)
     await processQueue()
-    return readActions(db).length === 0 && activeMovePids.size === 0
+    return readActions(db).length === 0 && activeMoves.size === 0
   })
   await account.sync()
   for (const [path, subjects] of Object.entries({ INBOX: '', Archive: 'a', Trash: '' }))
@@ -490,7 +490,7 @@ for (const target of ['the same account', 'another account']) {
       await until(async () => {
         for (const { id } of [account, other]) BackoffManager.clearBackoff(id)
         await processQueue()
-        return readActions(db).length === 0 && activeMovePids.size === 0
+        return readActions(db).length === 0 && activeMoves.size === 0
       })
       for (const each of new Set([account, other])) await each.sync()
       await assertFolder(account, 'INBOX', isLast ? '' : 'a')
@@ -620,7 +620,7 @@ test('a mail that is moved again while the copy of its discarded move is taken b
   assert.equal(await moveTo(selection(account, 'INBOX'), other.id, 'Archive'), true)
   await until(async () => {
     await processQueue()
-    return readActions(db).length === 0 && activeMovePids.size === 0
+    return readActions(db).length === 0 && activeMoves.size === 0
   })
   for (const each of [account, other]) await each.sync()
   await assertFolder(account, 'INBOX', '')

@@ -7,7 +7,7 @@ import {
 import type { LocalTransferResult } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMoves } from '#main/actions/move/activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
@@ -193,7 +193,7 @@ async function sendToFolder(
     if (!result.success)
       console.warn(`[automation] copy_to_mailbox: local copy failed for pid ${mail.pid}:`, result.error)
     // It may be on its way to another folder, where the next try finds it.
-    const isLeaving = result.keptPids.length > 0 && activeMovePids.has(mail.pid)
+    const isLeaving = result.keptPids.length > 0 && activeMoves.has(mail.pid)
     if (isLeaving || mayComeLater(result)) return 'server away'
     reportLocalTransferLeftOut(type, result)
     return result.success && result.keptPids.length === 0

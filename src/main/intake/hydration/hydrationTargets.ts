@@ -1,4 +1,4 @@
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMoves } from '#main/actions/move/activeMoves.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -78,7 +78,7 @@ export async function markBodiesTooLarge(folder: HydrationFolder, uids: readonly
 async function markWaitingRows({ mailboxId }: HydrationFolder, uids: readonly number[], updates: MailRow) {
   if (uids.length === 0) return
   // A mail that is being moved leaves the server's folder before its row does; its body waits in the target.
-  const staying = ownWaitingRows(mailboxId, uids).filter(({ pid }) => !activeMovePids.has(pid))
+  const staying = ownWaitingRows(mailboxId, uids).filter(({ pid }) => !activeMoves.has(pid))
   const items = staying.map(({ pid }) => ({ pid, updates }))
   // A body that arrived meanwhile stays.
   await dbAsync.batch(buildMailUpdateByPidQueries(items, `AND ${BODYLESS}`))

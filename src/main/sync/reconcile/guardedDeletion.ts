@@ -1,4 +1,4 @@
-import { activeMovePids, noteKeptFromSync } from '#main/actions/move/activeMoves.ts'
+import { activeMoves, noteKeptFromSync } from '#main/actions/move/activeMoves.ts'
 import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { tellOfChangeElsewhere } from '#main/compose/windows/draftsElsewhere.ts'
 import { isShuttingDown } from '#main/connections/SyncState.ts'
@@ -162,7 +162,7 @@ function withoutRowsInUse(
   )
   return targets.filter(({ pid }) => {
     if (inUse.has(pid)) result.keptOwed.push(pid)
-    else if (activeMovePids.has(pid)) result.keptMoving.push(pid)
+    else if (activeMoves.has(pid)) result.keptMoving.push(pid)
     else if (decrypted.includes(pid)) result.keptDecrypted.push(pid)
     else return true
     return false

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMoves } from '#main/actions/move/activeMoves.ts'
 import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { openMailOfNotification } from '#main/desktop/createThreadWindow.ts'
@@ -139,7 +139,7 @@ test('a click on the notification opens the mail, also when another device has j
   const { account, mail } = await accountWithMail('Filed')
   await snooze(mail.pid)
   await wakeWhatIsSnoozed(account)
-  await until(() => activeMovePids.size === 0)
+  await until(() => activeMoves.size === 0)
   await (await account.other('Archive')).messageMove('1', 'INBOX')
   // A watched folder tells at once that it has gone, and the other one is read later.
   db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
@@ -217,7 +217,7 @@ test('a mail that another device has brought back before it is due stays read, a
 test('a snooze that another device has ended does not end the next one', async () => {
   const { account, mail } = await accountWithMail()
   await snooze(mail.pid)
-  await until(() => activeMovePids.size === 0)
+  await until(() => activeMoves.size === 0)
   await (await account.other('Snoozed')).messageMove('1', 'Archive')
   await account.sync()
   await (await account.other('Archive')).messageMove('1', 'Snoozed')
