@@ -8,6 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import {
   gmailTagLabelsEnabled,
@@ -56,8 +57,6 @@ interface Run {
 const givenUp = new Set<string>()
 let pausedByUser = false
 let lastSyncStart = 0
-let isWaiting = false
-let runs: Promise<unknown> = Promise.resolve()
 
 /** Returns at once. "setting" says that the user switched the labels on for the account. */
 export function scheduleGmailLabelBackfill(trigger: 'sync' | 'setting', accountId?: number): void {
@@ -68,24 +67,22 @@ export function scheduleGmailLabelBackfill(trigger: 'sync' | 'setting', accountI
     pausedByUser = false
     for (const key of givenUp) if (key.startsWith(`${accountId}|`)) givenUp.delete(key)
   }
-  if (isWaiting) return
-  isWaiting = true
-  runs = runs.then(() => guarded('[gmail-labels] backfill failed:', runGmailLabelBackfill))
+  void backfill()
 }
+
+const backfill = onePassAtATime(async () => {
+  // The user may have cancelled the run before.
+  if (!pausedByUser) await guarded('[gmail-labels] backfill failed:', runGmailLabelBackfill)
+})
 
 async function runGmailLabelBackfill(): Promise<void> {
   const jobId = `gmail-labels-${randomUUID()}`
-  const result = await whenMailsAreFree(jobId, () => {
-    isWaiting = false
-    return collectAndLabel(jobId)
-  })
+  const result = await whenMailsAreFree(jobId, () => collectAndLabel(jobId))
   if (!result) return
   if (!('error' in result)) {
     pausedByUser ||= result.cancelled
     broadcast('gmail-label-backfill-finished', { jobId, result })
-  } else if (result.error === 'busy') {
-    isWaiting = false
-  } else if (result.error !== 'offline') {
+  } else if (result.error !== 'busy' && result.error !== 'offline') {
     console.warn(`[gmail-labels] backfill did not run: ${result.error}`)
   }
 }

@@ -59,8 +59,8 @@ type BulkJob = {
 interface Run {
   job: BulkJob
   label: string
-  signal: AbortSignal
-  /** Its part of `claimedPids`. */
+  cancel: AbortController
+  /** The mails that it has not come to yet, or is busy with. */
   claimed: Set<number>
   state: Exclude<BulkScopeProgress['state'], 'running'>
   stoppedOffline: boolean
@@ -73,16 +73,15 @@ interface Run {
   endMove?: () => void
 }
 
-const running = new Map<string, AbortController>()
-/** The mails that the running jobs have not come to yet, or are busy with. */
-const claimedPids = new Set<number>()
+/** By the job's id. */
+const running = new Map<string, Run>()
 let endedJobs = 0
 
 /** The chunks in progress finish, and what is done stays done. */
 export function cancelBulkScopeAction(jobId: string): { ok: boolean } {
-  const cancel = running.get(jobId)
-  cancel?.abort()
-  return { ok: cancel !== undefined }
+  const run = running.get(jobId)
+  run?.cancel.abort()
+  return { ok: run !== undefined }
 }
 
 /** Returns when the job has ended; never rejects. */
@@ -91,19 +90,18 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   if (!jobId) return { jobId, error: 'invalid' }
   if (running.has(jobId)) return { jobId, error: 'busy' }
   if (!networkMonitor.isOnline) return { jobId, error: 'offline' }
-  const cancel = new AbortController()
-  running.set(jobId, cancel)
 
   const run: Run = {
     job,
     label: `bulk-scope-action ${jobId}`,
-    signal: cancel.signal,
+    cancel: new AbortController(),
     claimed: new Set(),
     state: 'done',
     stoppedOffline: false,
     counts: { total: 0, done: 0, failed: 0, queued: 0, passedOver: 0, keptInPlace: 0, deleted: 0, groups: 0 },
     skipped: [],
   }
+  running.set(jobId, run)
   let hasCrashed = false
   try {
     const refs = await claimMails(run)
@@ -112,7 +110,7 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
       return { jobId, error: 'busy' }
     }
     const carryOut = async () => work(run, await prepare(run, refs))
-    await (job.custom ? carryOut() : asOneChange('job', restOf(job, refs), carryOut, run.signal))
+    await (job.custom ? carryOut() : asOneChange('job', restOf(job, refs), carryOut, run.cancel.signal))
   } catch (error) {
     console.error(`${run.label}: failed`, error)
     run.state = 'error'
@@ -121,7 +119,6 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
 
   // Before the last event: who reacts to it may start the next job at once.
   running.delete(jobId)
-  release(run, run.claimed)
   endedJobs++
   run.endMove?.()
   if (run.releaseMovingMark) setTimeout(run.releaseMovingMark, MOVING_MARK_GRACE_MS).unref()
@@ -154,22 +151,13 @@ async function claimMails({ job, claimed, counts }: Run): Promise<ScopeMailRef[]
       : await mailsToChange(job, collected)
     // It may have changed some of them while they were read.
     if (endedBefore !== endedJobs) continue
-    const free = refs.filter(ref => !claimedPids.has(ref.pid))
+    const others = [...running.values()]
+    const free = refs.filter(ref => !others.some(other => other.claimed.has(ref.pid)))
     if (free.length < refs.length && (free.length === 0 || job.origin)) return null
-    for (const { pid } of free) {
-      claimed.add(pid)
-      claimedPids.add(pid)
-    }
+    for (const { pid } of free) claimed.add(pid)
     counts.passedOver = refs.length - free.length
     counts.keptInPlace = keptInPlace
     return free
-  }
-}
-
-function release({ claimed }: Run, pids: Iterable<number>): void {
-  for (const pid of pids) {
-    claimed.delete(pid)
-    claimedPids.delete(pid)
   }
 }
 
@@ -214,11 +202,12 @@ async function prepare(run: Run, refs: ScopeMailRef[]): Promise<BulkJobGroup[]> 
 async function work(run: Run, groups: BulkJobGroup[]): Promise<void> {
   const ofAccounts = Map.groupBy(groups, group => group.accountId)
   await Promise.all(Array.from(ofAccounts, ([accountId, own]) => workOnAccount(run, accountId, own)))
-  if (run.signal.aborted && handledCount(run) < run.counts.total) run.state = 'cancelled'
+  if (run.cancel.signal.aborted && handledCount(run) < run.counts.total) run.state = 'cancelled'
 }
 
 async function workOnAccount(run: Run, accountId: number, groups: BulkJobGroup[]): Promise<void> {
-  const { job, label, signal } = run
+  const { job, label } = run
+  const { signal } = run.cancel
   const signIn =
     job.custom && !job.custom.probe
       ? null
@@ -245,10 +234,7 @@ async function workOnAccount(run: Run, accountId: number, groups: BulkJobGroup[]
       }
       const outcome = await guarded(`${label}: chunk failed`, () => group.run(chunk, { signal }), false)
       countChunk(run, group, chunk.length, outcome)
-      release(
-        run,
-        chunk.map(ref => ref.pid),
-      )
+      for (const { pid } of chunk) run.claimed.delete(pid)
       reportProgress(run, 'running')
       await yieldToEventLoop()
     }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
 import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfill.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setGmailTagLabelsEnabled } from '#main/localCopy/accounts/GmailAccount.ts'
@@ -184,6 +185,29 @@ test('tags set while labels were off get their labels when they are switched on'
   scheduleGmailLabelBackfill('setting', account.id)
   const { result } = await until(() => world.sent('gmail-label-backfill-finished')[0])
   assert.deepEqual([result.total, await onGmail()], [1, ['Late', 'Late,Starred']])
+})
+
+test('a run that the user cancels is not followed by another one that was asked for meanwhile', async () => {
+  const { pid, onGmail } = await deliver()
+  setGmailTagLabelsEnabled(db, account.id, false)
+  await setTag(newTag('Cancelled'), true, pid)
+  setGmailTagLabelsEnabled(db, account.id, true)
+
+  const finished = () => world.sent('gmail-label-backfill-finished')
+  const earlier = finished().length
+  const isRunning = ({ origin, state }: { origin?: string; state: string }) =>
+    origin === 'gmailLabels' && state === 'running'
+  const started = world.sent('bulk-scope-action-progress').filter(isRunning).length
+  account.proxy.cut()
+  account.proxy.onCommand(/LOGIN|AUTHENTICATE/, { delay: 1000 })
+  scheduleGmailLabelBackfill('setting', account.id)
+  const { jobId } = await until(() => world.sent('bulk-scope-action-progress').filter(isRunning)[started])
+  scheduleGmailLabelBackfill('setting', account.id)
+  cancelBulkScopeAction(jobId)
+  assert.equal((await until(() => finished()[earlier])).result.cancelled, true)
+  account.proxy.clear()
+  await account.sync()
+  assert.deepEqual([finished().length, await onGmail()], [earlier + 1, ['', 'Cancelled']])
 })
 
 test('a label folder from before gives its mails the tag, and goes', async () => {
