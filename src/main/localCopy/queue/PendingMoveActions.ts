@@ -24,32 +24,39 @@ import {
 
 const SYNC_SNAPSHOT_MS = 2_000
 
-let syncSnapshot: { takenAt: number; pids: Set<number> } | null = null
+interface SyncSnapshot {
+  takenAt: number
+  pids: Set<number>
+  /** `awaitedMails`, once somebody has asked. */
+  awaited?: Set<string>
+}
+
+let syncSnapshot: SyncSnapshot | null = null
+
+function snapshotForSync(db: Connection): SyncSnapshot {
+  if (!syncSnapshot || wallAgeMs(syncSnapshot.takenAt) >= SYNC_SNAPSHOT_MS)
+    syncSnapshot = { takenAt: Date.now(), pids: allPidsWithUnfinishedMoves(db) }
+  return syncSnapshot
+}
 
 /** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. */
 export function queuedMovePidsForSync(db: Connection): Set<number> {
-  if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids
-  const pids = allPidsWithUnfinishedMoves(db)
-  syncSnapshot = { takenAt: Date.now(), pids }
-  return pids
+  return snapshotForSync(db).pids
 }
 
 export function invalidateQueuedMovePidsForSync(): void {
   syncSnapshot = null
 }
 
-/** Lives as long as the snapshot that is its key. */
-const awaitedBySnapshot = new WeakMap<Set<number>, Set<string>>()
-
 /**
  * Whether a queued move is to bring a mail with this Message-ID into the folder. One that is there already may be the
  * copy that the move left when it was cut off: the replay ties it to its row, wherever that has gone meanwhile.
  */
 export function isAwaitedByQueuedMove(db: Connection, mailboxId: string, messageId: string): boolean {
-  const pids = queuedMovePidsForSync(db)
-  if (pids.size === 0) return false
-  if (!awaitedBySnapshot.has(pids)) awaitedBySnapshot.set(pids, awaitedMails(db))
-  return awaitedBySnapshot.get(pids)!.has(`${mailboxId}\n${messageId}`)
+  const snapshot = snapshotForSync(db)
+  if (snapshot.pids.size === 0) return false
+  snapshot.awaited ??= awaitedMails(db)
+  return snapshot.awaited.has(`${mailboxId}\n${messageId}`)
 }
 
 function awaitedMails(db: Connection): Set<string> {

@@ -8,20 +8,25 @@ import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 /** After a sync that could not read every folder, and may not soon. */
 const ASK_AGAIN_MS = 5 * 60_000
 
-/** By action: whether the sync that it waits for has ended. After a restart it waits for another one. */
-const syncs = new Map<number, 'awaited' | 'done'>()
-/** By action: how many of its syncs could not read every folder. */
-const syncsInVain = new Map<number, number>()
 /** A folder that can never be read must not hold an action for ever. */
 const MOST_SYNCS_IN_VAIN = 5
 
+interface AwaitedSync {
+  state: 'to be asked for' | 'awaited' | 'done'
+  /** How many could not read every folder. */
+  inVain: number
+}
+
+/** By action. After a restart it waits for another one. */
+const syncs = new Map<number, AwaitedSync>()
+
 export function isAwaitingSync(actionId: number): boolean {
-  return syncs.get(actionId) === 'awaited'
+  return syncs.get(actionId)?.state === 'awaited'
 }
 
 /** In the run that follows that sync. */
 export function isAfterAwaitedSync(actionId: number): boolean {
-  return syncs.get(actionId) === 'done'
+  return syncs.get(actionId)?.state === 'done'
 }
 
 let isRunPlanned = false
@@ -44,23 +49,26 @@ export function syncSince(
   { id, mail_account_id: accountId }: Pick<QueuedAction, 'id' | 'mail_account_id'>,
   runQueue: () => unknown,
 ): 'awaited' | 'synced' | 'in vain' {
-  const isSynced = syncs.get(id) === 'done'
-  const failures = syncsInVain.get(id) ?? 0
-  if (isSynced || failures >= MOST_SYNCS_IN_VAIN) {
+  const sync = syncs.get(id) ?? { state: 'to be asked for', inVain: 0 }
+  const isSynced = sync.state === 'done'
+  if (isSynced || sync.inVain >= MOST_SYNCS_IN_VAIN) {
     syncs.delete(id)
-    syncsInVain.delete(id)
     return isSynced ? 'synced' : 'in vain'
   }
-  if (!syncs.has(id)) {
-    syncs.set(id, 'awaited')
+  if (sync.state === 'to be asked for') {
+    sync.state = 'awaited'
+    syncs.set(id, sync)
     // The mails may lie in a folder that is new.
     void syncWhenFree([accountId], { forceFreshList: true }).then(isWhole => {
-      if (!isWhole) {
-        syncsInVain.set(id, failures + 1)
-        return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()
+      if (isWhole) {
+        sync.state = 'done'
+        runSoon(runQueue)
+      } else {
+        sync.inVain++
+        setTimeout(() => {
+          sync.state = 'to be asked for'
+        }, ASK_AGAIN_MS).unref()
       }
-      syncs.set(id, 'done')
-      runSoon(runQueue)
     })
   }
   return 'awaited'

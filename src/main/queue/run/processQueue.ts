@@ -64,9 +64,7 @@ interface Lane {
   actionIds: number[]
 }
 
-const busyLanes = new Set<string>()
-/** They have work that their current run does not know of. */
-const lanesToRepeat = new Set<string>()
+const busyLanes = new Map<string, LaneRun>()
 /** They wait for an action of another lane that names the same mail. */
 const lanesBehindOthers = new Set<string>()
 
@@ -157,12 +155,14 @@ function accountsOf({ mail_account_id: accountId, payload }: QueuedAction): numb
 }
 
 async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number> {
-  if (busyLanes.has(lane.key)) {
-    lanesToRepeat.add(lane.key)
+  const earlier = busyLanes.get(lane.key)
+  if (earlier) {
+    // There may be work that it does not know of.
+    earlier.isToRepeat = true
     return 0
   }
-  busyLanes.add(lane.key)
   const run: LaneRun = { isToRepeat: false, staleAccounts: new Set() }
+  busyLanes.set(lane.key, run)
   let done = 0
   let isConnected = false
   const tried = new Set<number>()
@@ -190,9 +190,8 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
     busyLanes.delete(lane.key)
     broadcastQueueStatus()
     for (const accountId of run.staleAccounts) requestAccountSync(accountId)
-    const next = new Set(lanesToRepeat.delete(lane.key) || run.isToRepeat ? [lane.key] : [])
     // What a move into another account has left behind is deleted in its own.
-    if (run.isToRepeat) next.add(String(lane.accountIds[0]))
+    const next = new Set(run.isToRepeat ? [lane.key, String(lane.accountIds[0])] : [])
     if (done > 0) {
       for (const key of lanesBehindOthers) next.add(key)
       lanesBehindOthers.clear()
