@@ -20,7 +20,6 @@ const CLOSE_RETRY_MS = 500
 let connection: Connection | null = null
 let timer: NodeJS.Timeout | undefined
 let logTimer: NodeJS.Timeout | undefined
-let inFlight = false
 let activeSyncs = 0
 
 export function startWalCheckpoints(conn: Connection): void {
@@ -44,11 +43,9 @@ export function isSyncActive(): boolean {
   return activeSyncs > 0
 }
 
-async function periodicCheckpoint(): Promise<void> {
-  if (isStartupDbWindowOpen() || inFlight) return
-  inFlight = true
-  await (isSyncActive() ? flushLog() : checkpoint('periodic'))
-  inFlight = false
+function periodicCheckpoint(): void {
+  if (isStartupDbWindowOpen()) return
+  void (isSyncActive() ? flushLog() : checkpoint('periodic'))
 }
 
 /** For a commit that a power failure must not take back, when nothing else waits for it. */

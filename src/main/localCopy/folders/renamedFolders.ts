@@ -49,16 +49,15 @@ export function unfinishedRenames(): RenamedFolder[] {
     })
 }
 
-let lastMoves = Promise.resolve()
-let areMailsUnderWay = false
+/** While mails follow their folders. */
+let lastMoves: Promise<void> | undefined
 
 /** After those before. Until it is over, whoever needs one of the mails, or all of a folder, waits for it. */
 export function whileMailsFollow(work: () => Promise<void>): Promise<void> {
-  const moves = lastMoves.then(work)
+  const moves = Promise.resolve(lastMoves).then(work)
   lastMoves = moves
-  areMailsUnderWay = true
   void moves.then(() => {
-    if (lastMoves === moves) areMailsUnderWay = false
+    if (lastMoves === moves) lastMoves = undefined
   })
   return moves
 }
@@ -68,13 +67,13 @@ export function whileMailsFollow(work: () => Promise<void>): Promise<void> {
  * all its mails: who asks may have to act in the same turn.
  */
 export function folderIsWhole(mailboxId: string): Promise<void> | undefined {
-  const isWhole =
-    !areMailsUnderWay || !unfinishedRenames().some(({ fromId, toId }) => [fromId, toId].includes(mailboxId))
-  return isWhole ? undefined : lastMoves
+  const isPart =
+    lastMoves && unfinishedRenames().some(({ fromId, toId }) => [fromId, toId].includes(mailboxId))
+  return isPart ? lastMoves : undefined
 }
 
 /** For whoever asks which mails do not lie in some folder. */
-export const foldersAreWhole = (): Promise<void> | undefined => (areMailsUnderWay ? lastMoves : undefined)
+export const foldersAreWhole = (): Promise<void> | undefined => lastMoves
 
 /**
  * For a folder that is about to be stored under this id. Whatever mails a renamed one has left there go after it at once:
@@ -93,7 +92,7 @@ export function freeOldName(mailboxId: string): void {
 export async function mailsAreInTheirFolder(pids: readonly number[]): Promise<void> {
   const isUnderWay = `SELECT 1 FROM mails WHERE pid IN (SELECT value FROM json_each(?))
     AND mailbox_id IN (SELECT id FROM mailboxes WHERE ${IS_REST})`
-  if (areMailsUnderWay && db.prepare(isUnderWay).get(JSON.stringify(pids))) await lastMoves
+  if (lastMoves && db.prepare(isUnderWay).get(JSON.stringify(pids))) await lastMoves
 }
 
 /** By the ids that folders had in this run, their next ones. */
