@@ -325,7 +325,6 @@ test("a block moves the stored mails, but not out of the user's own folders, nor
     [await matches('Spam.example', 'domain'), await matches('a__s', 'contains'), await matches('ad', 'odd')],
     [2, 0, 0],
   )
-  db.prepare('UPDATE mails SET sender_email = NULL WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
   await account.append('INBOX', testMail({ headers: { From: 'ann@friend.example' } }))
   await account.sync()
   await setContactBlocked('ad_s@spam.example', true)
