@@ -1,6 +1,7 @@
 import { restoreThreadRebuildMarks, setThreadRebuildMarkSink } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -10,31 +11,30 @@ import { buildThreadsForAccount } from './accountBuild.ts'
 const THREAD_REBUILD_PENDING_KEY = 'threadRebuildPendingAccounts'
 const QUIET_MS = 2_000
 
-const quietTimers = new Map<number, NodeJS.Timeout>()
-/** The accounts whose build runs, and whether it was asked for again meanwhile. */
-const isWantedAgain = new Map<number, boolean>()
+/** The Local Folders accounts that mails have arrived in since their last build. */
+const waiting = new Set<number>()
+let quietTimer: NodeJS.Timeout | undefined
 
 /** No sync cycle builds Local Folders: this does, once mails have stopped arriving there. Never throws. */
 export function requestLocalThreadBuild(accountId: number): void {
   if (!Number.isInteger(accountId) || accountId <= 0) return
-  clearTimeout(quietTimers.get(accountId))
-  quietTimers.set(accountId, setTimeout(buildLocalThreads, QUIET_MS, accountId).unref())
+  waiting.add(accountId)
+  clearTimeout(quietTimer)
+  quietTimer = setTimeout(buildLocalThreads, QUIET_MS).unref()
 }
 
-async function buildLocalThreads(accountId: number): Promise<void> {
-  const isRunning = isWantedAgain.has(accountId)
-  isWantedAgain.set(accountId, true)
-  if (isRunning) return
-  while (isWantedAgain.get(accountId) && !isLeaving()) {
-    isWantedAgain.set(accountId, false)
+const buildLocalThreads = onePassAtATime(async () => {
+  const accountIds = [...waiting]
+  waiting.clear()
+  for (const accountId of accountIds) {
+    if (isLeaving()) return
     await guarded(`[threads] thread build of Local Folders account ${accountId} failed:`, async () => {
       await buildThreadsForAccount(accountId)
       backfillReactionEventsForAccount(accountId)
       broadcast('refresh-all-mail-data-from-db')
     })
   }
-  isWantedAgain.delete(accountId)
-}
+})
 
 /** Takes up the builds that were due at the last quit, and keeps the marks saved from now on. */
 export function keepThreadRebuildMarks(): void {
