@@ -3,7 +3,7 @@ import { onConnectionSettingsChanged } from '#main/connections/AccountConnection
 import { imapGate, isSignInPaused, type SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { clearGmailDetectionCache, isGmailAccount } from '#main/connections/providerProfile.ts'
-import { isAccountDeleted } from '#main/connections/SyncState.ts'
+import { isAccountDeleted, isShuttingDown } from '#main/connections/SyncState.ts'
 import { provideWaitingConnections } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -33,13 +33,11 @@ interface RecoveryResult {
   skipped: number[]
 }
 
-const signInPaused = new Set<number>()
 /** Their secrets could not be read, as while the keyring is locked. */
 const withoutCredentials = new Set<number>()
 /** For accounts that wait for credentials, for the end of a pause, or for their settings to settle. */
 const plannedStarts = new Map<number, NodeJS.Timeout>()
 let isStarted = false
-let isShutDown = false
 let recovery: Promise<RecoveryResult> | null = null
 
 /** Subscribes to what restarts or ends the monitors' connections; once, as the app loads. */
@@ -51,7 +49,7 @@ export function followAccountChanges(): void {
     planRestart(accountId, SETTINGS_RESTART_DEBOUNCE_MS)
   })
   imapGate.onChange(({ type, accountId }) => {
-    if (type !== 'rejected' && signInPaused.has(accountId)) planRestart(accountId, RESUME_MS[type])
+    if (type !== 'rejected' && !running.has(accountId)) planRestart(accountId, RESUME_MS[type])
   })
 }
 
@@ -76,7 +74,7 @@ function imapAccountIds(): number[] {
 
 function restart(accountId: number): void {
   void teardown(accountId)
-  if (isShutDown || isAccountDeleted(accountId)) return
+  if (isShuttingDown() || isAccountDeleted(accountId)) return
   const credentials = getStoredCredentialsForMailAccount(accountId)
   if (!credentials?.incoming_server || !credentials.incoming_username) {
     withoutCredentials.add(accountId)
@@ -101,7 +99,7 @@ function restart(accountId: number): void {
 }
 
 function planRestart(accountId: number, delayMs: number): void {
-  if (!isStarted || isShutDown) return
+  if (!isStarted || isShuttingDown()) return
   clearTimeout(plannedStarts.get(accountId))
   const start = () => {
     plannedStarts.delete(accountId)
@@ -118,7 +116,6 @@ function pauseLiveSyncForSignIn(accountId: number, cause: SignInPauseCause, erro
   const hasNewSettings = plannedStarts.has(accountId)
   void teardown(accountId)
   if (hasNewSettings) return planRestart(accountId, SETTINGS_RESTART_DEBOUNCE_MS)
-  signInPaused.add(accountId)
   const pause = imapGate.pause(accountId)
   const signInCause = pause?.cause ?? cause
   const text = pause?.detail || describeImapError(error, '') || signInCause
@@ -129,7 +126,6 @@ function pauseLiveSyncForSignIn(accountId: number, cause: SignInPauseCause, erro
 async function teardown(accountId: number, graceMs?: number): Promise<void> {
   const monitors = running.get(accountId)
   running.delete(accountId)
-  signInPaused.delete(accountId)
   clearTimeout(plannedStarts.get(accountId))
   plannedStarts.delete(accountId)
   monitors?.ended.abort()
@@ -149,9 +145,8 @@ export async function stopAccountMonitor(accountId: number): Promise<void> {
   broadcast('imap-sync-reset')
 }
 
-/** At shut-down; no monitor starts afterwards. */
+/** At shut-down, which keeps new monitors from starting. */
 export async function stopAllImapLiveSync(): Promise<void> {
-  isShutDown = true
   await Promise.all([...running.keys(), ...plannedStarts.keys()].map(accountId => teardown(accountId)))
 }
 
@@ -169,20 +164,20 @@ export function recoverLiveSyncConnections({ waitConnectedMs = 0 } = {}): Promis
 
 async function runLiveSyncRecovery(waitConnectedMs: number): Promise<RecoveryResult> {
   const result: RecoveryResult = { kept: [], restarted: [], skipped: [] }
-  if (isShutDown) return result
+  if (isShuttingDown()) return result
   await Promise.all(
     imapAccountIds().map(async accountId => result[await recoverAccount(accountId)].push(accountId)),
   )
   const deadline = performance.now() + waitConnectedMs
-  while (!result.restarted.every(hasConnectionStatus) && !isShutDown && performance.now() < deadline) {
+  while (!result.restarted.every(hasConnectionStatus) && !isShuttingDown() && performance.now() < deadline) {
     await sleep(SETTLED_LOOK_EVERY_MS)
   }
   return result
 }
 
 async function recoverAccount(accountId: number): Promise<keyof RecoveryResult> {
-  const isWaiting = signInPaused.has(accountId) || isSignInPaused(accountId) || plannedStarts.has(accountId)
-  if (isWaiting || isAccountDeleted(accountId)) return 'skipped'
+  if (isSignInPaused(accountId) || plannedStarts.has(accountId) || isAccountDeleted(accountId))
+    return 'skipped'
   const monitors = running.get(accountId)
   if (monitors) {
     const { inbox, allMail } = monitors
