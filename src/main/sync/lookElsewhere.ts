@@ -6,11 +6,9 @@ const FILING_MS = 5_000
 const REST_FACTOR = 10
 const LONGEST_REST_MS = 5 * 60_000
 
-/** By account, when its folders may be looked at again. */
+/** By account, when its folders may be looked at again: never, until the sync that was asked for here has ended. */
 const restingUntil = new Map<number, number>()
 const planned = new Set<number>()
-/** Until their next sync of all folders has ended, which was asked for here. */
-const looking = new Set<number>()
 
 /**
  * For whoever finds that another device has moved mails, and sees only one of their two folders. The other one may be
@@ -21,11 +19,10 @@ export function lookElsewhere(accountId: number): void {
   planned.add(accountId)
   // Not left to the sync requests: until then, an opened folder is to be synced without all others.
   const look = () => {
-    const isLooking = looking.has(accountId)
-    const restMs = isLooking ? FILING_MS : (restingUntil.get(accountId) ?? 0) - performance.now()
-    if (restMs > 0) return void setTimeout(look, restMs).unref()
+    const restMs = (restingUntil.get(accountId) ?? 0) - performance.now()
+    if (restMs > 0) return void setTimeout(look, Math.min(restMs, FILING_MS)).unref()
     planned.delete(accountId)
-    looking.add(accountId)
+    restingUntil.set(accountId, Number.POSITIVE_INFINITY)
     invalidateMailboxListCache(accountId)
     requestAccountSync(accountId, { settleMs: 0, isQuiet: true })
   }
@@ -34,6 +31,6 @@ export function lookElsewhere(accountId: number): void {
 
 /** To be called when all folders were looked at. Other devices may file mails all day, in an account with hundreds. */
 export function noteLookedEverywhere(accountId: number, tookMs: number): void {
-  if (looking.delete(accountId))
+  if (restingUntil.get(accountId) === Number.POSITIVE_INFINITY)
     restingUntil.set(accountId, performance.now() + Math.min(REST_FACTOR * tookMs, LONGEST_REST_MS))
 }
