@@ -38,7 +38,8 @@ const CASES: Record<string, [inbox: string[][], arriving: string, verdict: strin
     null,
   ],
   'a flood of one day': [[[plain], ...days(1, ...Array.from({ length: 40 }, () => marked))], marked, null],
-  'a flood of many days beside honest mail': [days(8, marked, marked, plain), marked, null],
+  // So many that chance hardly ever picks the flood alone.
+  'a flood of many days beside honest mail': [days(20, marked, marked, plain), marked, null],
   'an invented name in every mail': [
     days(8, below('mx.example.test', 'x.invented.example')),
     below('mx.example.test', 'x.invented.example'),

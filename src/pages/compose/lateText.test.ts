@@ -294,9 +294,12 @@ test('an answer does not quote the address that a server made up for its sender'
 
 test('no mark in the mail that it quotes makes an answer wait for another text', async () => {
   const { page } = await answerTo({ type: 'reply', mailPid: 12 })
-  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
   const saved = () => JSON.stringify(page.calls.findLast(([channel]) => /^(save|update)-draft/.test(channel)))
-  await eventually(() => saved()?.includes('All done'), 'the draft is saved with its quote')
+  const isSaved = async () => {
+    await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+    return saved()?.includes('All done')
+  }
+  await eventually(isSaved, 'the draft is saved with its quote')
   assert.doesNotMatch(saved(), /data-quote-of/)
 })
 
