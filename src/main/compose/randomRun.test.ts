@@ -318,10 +318,13 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
       const { id, subject } = mail
       const pid = await computer.run('takeBack', id)
       const isWaiting = (await computer.insist('waiting')).outbox.some(one => one.id === id)
-      if (pid === null || isWaiting || !(await isThere(computer, subject))) return
+      const isDraft = await isThere(computer, subject)
+      if (pid === null || isWaiting || !(pid || isDraft)) return
       const count = sent.get(subject)!
       count.least--
       count.most--
+      // The user has filed the draft while the mail waited, and it stays where it is.
+      if (!isDraft) return
       live.add(subject)
       if (pid) await save(computer, pid, subject, true)
     }
