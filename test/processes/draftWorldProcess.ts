@@ -8,7 +8,7 @@ import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttac
 import { readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import type { DraftAttachment, DraftSavePayload } from '#main/compose/channels.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
-import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
+import { draftRowExists, liesInDrafts } from '#main/compose/drafts/draftRows.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
@@ -218,7 +218,7 @@ const commands = {
     if (!row || !markOutboxRowEditing(id)) return null
     holdReopenedOutboxItem(id)
     const files = parseRowJsonArray<{ path: string; filename: string }>(row.attachments_json)
-    const known = draftRowExists(row.draft_pid ?? 0) ? row.draft_pid : null
+    const known = liesInDrafts(row.draft_pid ?? 0) ? row.draft_pid : null
     const window = new Window(
       known,
       files.map(({ path, filename }) => ({ filePath: path, filename })),

@@ -17,7 +17,7 @@ import { startSmtpServer } from '#test/servers/smtp.ts'
 // Two computers and another mail program write, continue, discard and send the drafts of one account, while lines
 // are cut and the app is quit and killed.
 
-const SEEDS = seedsToRun('3,14,107')
+const SEEDS = seedsToRun('3,14,107,6233')
 const STEPS = 25
 /** From this seed on drafts are also filed in other folders, as any mail. */
 const FIRST_WITH_FILING = 2_000
@@ -318,13 +318,10 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
       const { id, subject } = mail
       const pid = await computer.run('takeBack', id)
       const isWaiting = (await computer.insist('waiting')).outbox.some(one => one.id === id)
-      const isDraft = await isThere(computer, subject)
-      if (pid === null || isWaiting || !(pid || isDraft)) return
+      if (pid === null || isWaiting || !(await isThere(computer, subject))) return
       const count = sent.get(subject)!
       count.least--
       count.most--
-      // The user has filed the draft while the mail waited, and it stays where it is.
-      if (!isDraft) return
       live.add(subject)
       if (pid) await save(computer, pid, subject, true)
     }
@@ -354,7 +351,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
     const command = pick(isForSmtp ? smtpCommands : IMAP_COMMANDS)
     const kill = (text: string) => {
       computer.kill()
-      // Of a mail that the server takes while the app dies, nobody can tell afterwards that it has left.
+      // Spoils the end, so that the server never has the mail: had it taken it, the app could not know, and would send it twice.
       return END_OF_MAIL.test(text) ? 'cut off' : text
     }
     const action = ([{ cut: 'before' }, { cut: isForSmtp ? 'before' : 'after' }, { edit: kill }] as const)[

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
-import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
+import { isDraftsSpecialUse, normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
 import { plainMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -37,6 +37,11 @@ export function revisionOfDraft(pid: number): (DraftRevision & { role: string | 
 
 export function draftRowExists(pid: number): boolean {
   return revisionOfDraft(pid) !== undefined
+}
+
+/** False for one that the user has filed elsewhere, such as in the trash. */
+export function liesInDrafts(pid: number): boolean {
+  return isDraftsSpecialUse(revisionOfDraft(pid)?.role)
 }
 
 export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { mailboxId: string }) | null {

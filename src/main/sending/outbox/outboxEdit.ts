@@ -1,7 +1,7 @@
 import type { EditOutboxPayload } from '#main/compose/channels.ts'
 import { createComposeMailWindow } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '#main/compose/drafts/draftProtection.ts'
-import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
+import { draftRowExists, liesInDrafts } from '#main/compose/drafts/draftRows.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { lookForChangesElsewhere } from '#main/compose/windows/draftsElsewhere.ts'
@@ -47,7 +47,8 @@ export async function reopenOutboxItemInCompose(row: OutboxRow): Promise<boolean
     const isDraftGone = !draftRowExists(row.draft_pid ?? 0)
     // The outbox may have said so already. The new draft could not tell any more.
     payload.wasTakenUpElsewhere = Boolean(row.draft_pid && isDraftGone && !row.is_confirmed)
-    if (isDraftGone || !payload.draftPid) payload.draftPid = keepAsDraft(payload, draftProtection)
+    // Nobody would look in the trash for what is written on.
+    if (!liesInDrafts(payload.draftPid ?? 0)) payload.draftPid = keepAsDraft(payload, draftProtection)
     const window = createComposeMailWindow({ ...payload, draftProtection }, () => {
       deleteOutboxRowKeepAttachments(row.id)
       handedOver = true
