@@ -20,7 +20,7 @@ type Appearance =
   | 'known'
 
 /**
- * Other programs copy old mail into folders: it was received before all of the folder's mails were last here. A day is
+ * Other programs copy old mail into folders: such a mail is older than the folder's last complete sync. A day is
  * allowed, since clocks differ and some servers collect mail from others.
  */
 const OLDER_MS = 24 * 60 * 60_000

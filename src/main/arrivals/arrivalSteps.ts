@@ -44,7 +44,7 @@ import {
  *
  * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS, and not once the
  *   user has filed it. Nobody else acts.
- * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away; of one that could not be moved, then.
+ * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away, or once that move has failed.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  *
  * In a folder of another user or of everybody, only rules that name it change anything.

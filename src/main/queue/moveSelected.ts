@@ -32,8 +32,8 @@ interface SelectedMail extends UidRef {
 
 /**
  * The server's half of every move within one account: out of the selected folder, whose uids the caller has checked.
- * `foundNone` says that the mails had left it before. The answer is false when the server refuses, and else without a value
- * when nothing was sent.
+ * `foundNone` says that the mails had left it before. The answer is false when the server refuses, and has no value when
+ * nothing was sent.
  */
 export async function moveSelected(
   client: ImapFlow,

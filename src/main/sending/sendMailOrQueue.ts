@@ -30,7 +30,7 @@ type SendingPage = Pick<Page, 'isDestroyed'>
 
 /**
  * Sends a mail that the user wrote, or keeps it in the outbox. Only a network failure and a slow server queue:
- * after any other failure the mail was refused, and the user must hear of that now. The draft goes
+ * of any other failure the user must hear now. The draft goes
  * with the mail.
  */
 export async function sendMailOrQueue(request: SendRequest, page?: SendingPage): Promise<SendOutcome> {

@@ -16,7 +16,7 @@ import {
   threadOfCopy,
 } from './replyLookups.ts'
 
-// A mail that is stored outside a full build joins its conversation at once, under the id that the next build
+// A mail that is stored by itself joins its conversation at once, under the id that the next build
 // gives it too. The trees written here are flat; that build writes the real ones.
 
 /**

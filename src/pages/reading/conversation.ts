@@ -10,7 +10,7 @@ import { isShownEvent } from './history/eventText.ts'
 import { readingSettings } from './settings.ts'
 import { readTextEarly } from './useMessageBody.ts'
 
-/** Of hundreds of mails. Taken, sorted and drawn in one go, these would hold up whatever is typed. */
+/** The text of hundreds of mails: taken, sorted and drawn in one go, it would hold up whatever is typed. */
 const LONG_TEXT = 100_000
 /** Every open message is a frame of its own. */
 const MAX_OPEN_UNREAD = 5

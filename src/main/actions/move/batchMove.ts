@@ -33,7 +33,7 @@ import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 
 // The server half of every move within one account, and the rows that follow it. Nothing that the server has done is
-// ever undone: where a row cannot follow, a sync puts it right.
+// ever undone, but for a second copy: where a row cannot follow, a sync puts it right.
 
 interface BatchMoveResult {
   /** On the server and in their rows. */

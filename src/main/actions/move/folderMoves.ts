@@ -15,7 +15,7 @@ import { gmailCopiesInMove } from './gmailRows.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
-import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
+import { moveRowsAndQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The two ways to move mails into any folder that need no second server: ahead of a queued half, and within the account.
 
@@ -64,7 +64,7 @@ export async function moveAheadOfServer(
   const isElsewhere = (mail: MailPlace) => mail.accountId !== target.accountId
   const crossing = new Set(pidsOf([...synced, ...origins].filter(isElsewhere)))
   const [arriving, within] = partition(synced, mail => crossing.has(mail.pid))
-  const ahead = await moveAheadOfQueue(within, orders.get(target.accountId) ?? order)
+  const ahead = await moveRowsAndQueue(within, orders.get(target.accountId) ?? order)
   // Behind a queued move nobody knows yet where the server will have them.
   const moving = pidsWithUnfinishedMoves(db, pidsOf(arriving))
   const gmailCopies = gmailCopiesInMove(arriving.filter(mail => !moving.has(mail.pid)))

@@ -20,7 +20,7 @@ import { enqueueMove } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
 import { resolveArchiveTarget, staysOutOfAllMail } from './roleTargets.ts'
-import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
+import { moveRowsAndQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The moves into Trash, Archive and Junk, which differ in little but their target.
 
@@ -126,11 +126,11 @@ async function carryOut(move: RunningMove, { actionType, junkFlagMode }: Role, m
 
   const { moved: movedLocally, stayed: stuck } = await moveRowsInPortions(unsynced, target)
   // The queue may have given them their new uids while the server marked the others.
-  const early = await moveAheadOfQueue(markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
+  const early = await moveRowsAndQueue(markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
   await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order)
 
   const batch = await batchMoveMessagesWithSingleConnection(synced, order)
-  const late = await moveAheadOfQueue(batch.offline, order, true)
+  const late = await moveRowsAndQueue(batch.offline, order, true)
   const refused = batch.failed.filter(({ error }) => !isForbidden(error)).map(({ mail }) => mail)
   const forbidden = batch.failed.filter(({ error }) => isForbidden(error)).map(({ mail }) => mail)
   if (refused.length > 0) {

@@ -23,7 +23,7 @@ interface RowsAhead {
  * move before the first row goes: what an end of the app cuts off, the next start finishes. With `alsoStayed` a row that
  * cannot go ahead is queued all the same.
  */
-export async function moveAheadOfQueue(
+export async function moveRowsAndQueue(
   mails: readonly MailPlace[],
   order: MoveOrder,
   alsoStayed = false,

@@ -118,7 +118,7 @@ export async function prepareMailWrite(
   const body = options.body ?? (await readBody(message, options))
   const parsed = body.parsed ?? null
   const restored = restorePeople(message, parsed)
-  // That takes a moment, and an answer to the mail shall be encrypted as soon as the mail is shown.
+  // Only so that the key is known by then: an answer shall be encrypted as soon as the mail is shown.
   if (parsed) await readSendersKey(parsed.headers, normalizeAddress(envelope.from?.[0]?.address))
   const row = metadataRow(message, { accountId: mailAccount.id, mailboxId, uid }, parsed)
   const columns = await bodyColumns(body, message.source)

@@ -95,7 +95,7 @@ const FAILURES_BY_CHANCE = 3
 /** Accounts whose outgoing server was out of reach at the last look: once it answers, their mails need not wait. */
 const silentServers = new Set<number>()
 
-/** Whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
+/** So often it is asked whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
 const QUESTIONS = 3
 
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
