@@ -39,12 +39,11 @@ test('neither a frame nor another document gets a bridge', async () => {
   assert.deepEqual(await page.evaluate(inFrame), ['undefined', 'undefined'])
 
   const { url } = page
-  await page.evaluate(`void (location.href = 'https://example.com/')`)
-  await page.evaluate(`void (location.href = '/other.html')`)
+  for (const target of ['https://example.com/', new URL('/other.html', url).href]) {
+    await page.evaluate(`void (location.href = ${JSON.stringify(target)})`)
+    // A page sets out for one address at a time: the next would take the place of one that is not refused yet.
+    await eventually(() => app.log().includes(`[nav-guard] blocked navigation ${target}`), 'the line in the log')
+  }
   assert.equal(await page.evaluate('typeof channelAPI'), 'object')
   assert.equal(page.url, url)
-  await eventually(
-    () => /\[nav-guard\] blocked navigation https:\/\/example\.com\//.test(app.log()),
-    'the line in the log',
-  )
 })

@@ -196,7 +196,10 @@ interface Departure {
   keptText?: string
 }
 
-/** With all mails that the user wants touched. Until then they stay selected, or the next key would hit their neighbour. */
+/**
+ * The target with all its mails, once the user has agreed to those that the list has not loaded. Until then they stay
+ * selected, or the next key would hit their neighbour.
+ */
 export async function agreedTarget(target: CommandTarget): Promise<CommandTarget> {
   if (!target.mayAsk) return target
   return { ...target, mails: await allMailsOf(target), loadRest: undefined, mayAsk: false }

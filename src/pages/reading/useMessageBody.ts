@@ -151,7 +151,7 @@ async function readText(pid: number, inFull: boolean): Promise<MailText | null> 
   return text
 }
 
-/** A conversation comes without long texts, and without those of its earlier messages. */
+/** A conversation comes without the texts of its closed mails, and without long ones. */
 function isTextLeftOut(mail: Mail): boolean {
   return mail.listBodyState === 'present' && !mail.mail_body
 }

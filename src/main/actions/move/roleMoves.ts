@@ -118,6 +118,7 @@ async function carryOut(move: RunningMove, { actionType, junkFlagMode }: Role, m
   const order = { ...move.order, junkFlagMode, role: { actionType, markAsReadFirst } }
   const { target } = order
   const isGoing = (mail: MailPlace) => !isIn(mail, target)
+  // An earlier move of theirs waits in the queue, so these go that way too.
   const behind = move.behind.filter(isGoing)
   const [synced, unsynced] = partition(move.settled.filter(isGoing), mail => mail.uid > 0)
   move.announcement.announce([...behind, ...unsynced, ...synced], target, markAsReadFirst)

@@ -46,7 +46,7 @@ export async function runPostWriteWorkSingle(
   const { mailAccount, maybeYield = createTimeBasedYielder() } = context
   const { message, parsed } = item
   const isNew = action !== 'updated' && !result.wasThere
-  // A sync that ends while the mail is read and decrypted would make a mail of an earlier day pass for one that was there before.
+  // Asked first: once a sync has ended, a mail of an earlier day would pass for one that was there before.
   const asked = isNew
     ? guarded('[arrivals] whether a mail arrived could not be told yet:', () => appearanceOf(pid))
     : undefined
