@@ -42,7 +42,10 @@ test('neither a frame nor another document gets a bridge', async () => {
   for (const target of ['https://example.com/', new URL('/other.html', url).href]) {
     await page.evaluate(`void (location.href = ${JSON.stringify(target)})`)
     // A page sets out for one address at a time: the next would take the place of one that is not refused yet.
-    await eventually(() => app.log().includes(`[nav-guard] blocked navigation ${target}`), 'the line in the log')
+    await eventually(
+      () => app.log().includes(`[nav-guard] blocked navigation ${target}`),
+      'the line in the log',
+    )
   }
   assert.equal(await page.evaluate('typeof channelAPI'), 'object')
   assert.equal(page.url, url)

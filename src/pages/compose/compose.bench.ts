@@ -84,7 +84,6 @@ async function benchWindow(): Promise<void> {
   )
 
   await openMail('News')
-  await main.sees('button', 'React with an emoji')
   await main.click('button', 'Reply')
   const reply = await app.window('compose-mail')
   await reply.until(TAKES_KEYS)

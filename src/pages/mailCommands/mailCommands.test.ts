@@ -1,4 +1,5 @@
 import { after, beforeEach, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { ALICE, openMail as openMailIn, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
@@ -10,6 +11,8 @@ const { app, imap, main, openMail, close } = await startAppWithMail({
   ],
 })
 after(close)
+// On a slow machine an open mail would count as read in the middle of a test.
+await main.evaluate(`store.set('appSettings.mail.markAsReadMode', 'manual')`)
 
 // The list goes by the server's time of arrival, which has whole seconds.
 for (const [from, id, answered] of [
@@ -141,6 +144,8 @@ test('an undo leaves a flag that another device has changed since', async () => 
   await main.click('button', 'Flag')
   await main.click('menuitem', 'Blue')
   await holds('INBOX', 'bob', 'flagged', 'keyword', '$MailFlagBit2')
+  // What changes while the app still looks at the folder shows only after the next sync.
+  await delay(1_000)
   await imap.doveadm('flags', 'remove', '-u', ALICE, '$MailFlagBit2', 'mailbox', 'INBOX', 'subject', 'Lease')
   await main.until(`document.querySelector('.mail-list').innerHTML.includes('Red')`)
   await main.evaluate(`{
