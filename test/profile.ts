@@ -29,7 +29,7 @@ export function createTestProfile({
   provideSettings(settings)
   mock.method(app, 'getPath', (name: string) => (name === 'userData' ? folder : tmpdir()))
   useTestSecureStorage(secure)
-  return { folder, settings, remove: () => rmSync(folder, { recursive: true, force: true }) }
+  return { folder, settings, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }) }
 }
 
 /** Values sealed by it open in every process that uses it too. */
