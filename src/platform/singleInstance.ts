@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { closeSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
@@ -30,7 +29,8 @@ let owned: { lock: Database.Database; server: Server } | null = null
 export async function requestSingleInstance(folder: string, takeStart: TakeStart): Promise<boolean> {
   if (owned) return true
   const deadline = performance.now() + GIVE_UP_AFTER_MS
-  const start = { id: randomUUID(), argv: process.argv, workingDirectory: process.cwd() }
+  const id = `${process.pid} ${performance.timeOrigin}`
+  const start = { id, argv: process.argv, workingDirectory: process.cwd() }
   while (true) {
     const lock = tryLock(join(folder, 'instance.lock'))
     if (lock) {

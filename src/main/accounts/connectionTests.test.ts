@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, mock, test } from 'node:test'
 import { createServer as createTlsServer } from 'node:tls'
-import { warmMailTrustAnchors } from '#main/connections/trust/MailTrustAnchors.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { testSmtpConnection } from '#main/sending/smtpConnectionTest.ts'
 import { createAuthority } from '#test/servers/certificates.ts'
@@ -40,7 +40,7 @@ before(async () => {
   writeFileSync(rootsFile, authority.cert)
   process.env.SSL_CERT_FILE = rootsFile
   process.env.SSL_CERT_DIR = ''
-  await warmMailTrustAnchors()
+  await mailTrustAnchorsSettled()
   const certificate = authority.issue()
   imap = await startDovecot({ certificate })
   const users = { [user]: 'secret' }

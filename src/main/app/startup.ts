@@ -14,7 +14,7 @@ import { applyStagedRestore } from '#main/backup/full/stagedRestore.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
-import { warmMailTrustAnchors } from '#main/connections/trust/MailTrustAnchors.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { provideShutdownState } from '#main/database/upkeep/integrityCheck.ts'
@@ -94,7 +94,6 @@ const URL_SCHEME = 'pendravell'
 
 /** Until the database opens: the guards of the pages, and what its dialogs need. */
 const BEFORE_DATABASE: readonly Step[] = [
-  { run: warmMailTrustAnchors, inBackground: true, ifItFails: 'warmMailTrustAnchors failed:' },
   { run: () => loadAppEnvironment(environmentFile(), app.isPackaged) },
   { run: installPermissionGuard },
   { run: installFileRequestGuard },
@@ -125,9 +124,18 @@ const AFTER_DATABASE: readonly Step[] = [
   // Asked while the database may still be empty, so that a new profile's first mails bring no splash.
   { run: shouldRunStartupThreadRebuild, ifItFails: 'shouldRunStartupThreadRebuild failed:' },
   { run: armStepsAfterFirstLoad },
-  { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
+  { run: () => onceShown(initDBWorker), inBackground: true, ifItFails: 'initDBWorker failed:' },
   { run: sweepStaleAppTempDirs, inBackground: true, ifItFails: '[startup] temp sweep failed:' },
-  { run: seedSystemRootCAs, inBackground: true, ifItFails: 'S/MIME root seeding failed:' },
+  {
+    run: () => onceShown(mailTrustAnchorsSettled),
+    inBackground: true,
+    ifItFails: 'Reading the certificate store failed:',
+  },
+  {
+    run: () => onceShown(seedSystemRootCAs),
+    inBackground: true,
+    ifItFails: 'S/MIME root seeding failed:',
+  },
   { run: ignoreZoomCallbackOfThisStart },
   { run: keepDefaultMailClient, ifItFails: 'Auto-register mailto protocol failed:' },
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
@@ -232,12 +240,12 @@ function followAppEvents(): void {
 }
 
 /**
- * Waits until the window has shown: until then they would only slow the browser down. A task
- * that needs them earlier starts them itself.
+ * For what would only slow the browser down until the window has shown. Who needs the database workers or the certificates
+ * earlier has them started.
  */
-async function startDatabaseWorkers(): Promise<void> {
+async function onceShown(work: () => Promise<unknown>): Promise<void> {
   await new Promise<void>(resolve => getMainWindow()?.once('show', resolve))
-  if (!isLeaving()) await initDBWorker()
+  if (!isLeaving()) await work()
 }
 
 function registerUrlScheme(): void {

@@ -66,9 +66,12 @@ const NOTHING_OF_ITS_OWN = [
   '--allow-pre-commit-input',
 ]
 
-/** Some packages of the browser bring no language but English, and take its owner for an American. */
+/**
+ * Some packages of the browser bring no language but English, and take its owner for an American. The browser waits for
+ * this, and the rules of plurals know the language without the names of months and days.
+ */
 const LANGUAGE =
-  process.platform === 'linux' ? [`--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`] : []
+  process.platform === 'linux' ? [`--accept-lang=${new Intl.PluralRules().resolvedOptions().locale}`] : []
 
 const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
-import { warmMailTrustAnchors } from '#main/connections/trust/MailTrustAnchors.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { opener } from '#platform/opener.ts'
@@ -32,7 +32,7 @@ const rootsFile = join(tmpdir(), `pendravell-roots-${process.pid}.pem`)
 writeFileSync(rootsFile, imap.ca)
 process.env.SSL_CERT_FILE = rootsFile
 process.env.SSL_CERT_DIR = ''
-await warmMailTrustAnchors()
+await mailTrustAnchorsSettled()
 after(async () => {
   rmSync(rootsFile)
   microsoft.stop()

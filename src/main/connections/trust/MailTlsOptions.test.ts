@@ -13,7 +13,7 @@ import { leaseFailureToError } from '../leaseErrors.ts'
 import { isNetworkError } from '../networkErrors.ts'
 import { cleanupAllImapConnections, leaseImapClientResult, releaseImapClient } from '../useImapflow.ts'
 import { mailTlsOptions } from './MailTlsOptions.ts'
-import { warmMailTrustAnchors } from './MailTrustAnchors.ts'
+import { mailTrustAnchorsSettled } from './MailTrustAnchors.ts'
 import { certificateNamesOf, certificateProblemOf, certificateProblemOfText } from './TlsVerificationError.ts'
 
 /** An IMAP server that believes everybody, and writes down what it is told. */
@@ -47,7 +47,7 @@ before(async () => {
   // Where the system's trust store is read from; only on Linux can a test change it.
   process.env.SSL_CERT_FILE = rootsFile
   process.env.SSL_CERT_DIR = ''
-  await warmMailTrustAnchors()
+  await mailTrustAnchorsSettled()
 })
 afterEach(async () => {
   await cleanupAllImapConnections()

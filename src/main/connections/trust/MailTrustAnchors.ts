@@ -93,10 +93,10 @@ function comparable(pem: string): string {
 }
 
 /**
- * Has a worker read the system's store, whose first read is slow. Start-up calls this first thing
- * and does not wait for it.
+ * Has a worker read the system's store, whose first read is slow, and settles once that is done or its time is up. Await
+ * it before a mail connection, so that the main thread never reads the store itself.
  */
-export function warmMailTrustAnchors(startWorker = startReader): Promise<void> {
+export function mailTrustAnchorsSettled(startWorker = startReader): Promise<void> {
   warmUp ??= new Promise(resolve => {
     setTimeout(resolve, WARM_UP_LIMIT_MS).unref()
     const worker = startWorker()
@@ -116,12 +116,4 @@ export function warmMailTrustAnchors(startWorker = startReader): Promise<void> {
 
 function startReader(): Worker {
   return new Worker(workerEntry('./systemRootsReader.ts', import.meta.url))
-}
-
-/**
- * Settles once the worker is done or its time is up; at once when it never started. Await it before a mail connection, so
- * that the main thread never reads the system's store itself.
- */
-export function mailTrustAnchorsSettled(): Promise<void> {
-  return warmUp ?? Promise.resolve()
 }
