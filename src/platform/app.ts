@@ -11,7 +11,7 @@ import { commandLine } from './browser/switches.ts'
 import * as registration from './desktopRegistration.ts'
 import { readDisplays } from './displays.ts'
 import { refuseStarts, requestSingleInstance } from './singleInstance.ts'
-import { outputOf } from './systems/scripts.ts'
+import { systemLocale } from './systemLocale.ts'
 import type { App } from './types.ts'
 
 const appPath = findAppFolder()
@@ -27,8 +27,7 @@ export const app: App = {
   appPath,
   getPath: pathOf,
   setPath: (_, path) => setUserData(path),
-  getLocale: () =>
-    (process.platform === 'darwin' && macLocale()) || Intl.DateTimeFormat().resolvedOptions().locale,
+  getLocale: systemLocale,
   commandLine,
 
   startBrowser(firstWindow = {}) {
@@ -84,12 +83,4 @@ async function prefersDark(window: PageTarget): Promise<boolean> {
     ({ result }) => result.value,
     () => window.evaluate<boolean>(expression),
   )
-}
-
-/** A program started from the dock has no locale in its environment. Undefined where the user has chosen none. */
-function macLocale(): string | undefined {
-  return outputOf(['/usr/bin/defaults', ['read', '-g', 'AppleLocale']])
-    ?.trim()
-    .replace('_', '-')
-    .replace(/@.*/, '')
 }

@@ -38,9 +38,9 @@ import { provideAppRestart } from '#main/runtime/appRestart.ts'
 import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
-import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import {
   mainWindowReveal,
+  mainWindowShown,
   provideMainWindowFactory,
   revealMainWindow,
 } from '#main/runtime/mainWindowState.ts'
@@ -244,7 +244,7 @@ function followAppEvents(): void {
  * earlier has them started.
  */
 async function onceShown(work: () => Promise<unknown>): Promise<void> {
-  await new Promise<void>(resolve => getMainWindow()?.once('show', resolve))
+  await mainWindowShown()
   if (!isLeaving()) await work()
 }
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow, Display } from '#platform/types.ts'
@@ -7,6 +8,7 @@ import { setMainWindow } from './MainProcessHelper.ts'
 import {
   getSavedWindowState,
   mainWindowReveal,
+  mainWindowShown,
   provideMainWindowFactory,
   resolveExpectedWindowWidth,
   revealMainWindow,
@@ -81,6 +83,20 @@ test('a maximized window keeps the bounds that it had before, saved once it rest
   isMinimized = true
   saveWindowStateNow()
   assert.deepEqual(store.get(STATE), atRest)
+})
+
+test('what waits for the main window goes on when that has shown, also if it asks only then', async () => {
+  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false })
+  setMainWindow(window as unknown as AppWindow)
+  const goesOn = mock.fn()
+  for (const isShown of [false, true]) {
+    mainWindowReveal.revealed = isShown
+    void mainWindowShown().then(goesOn)
+    await new Promise(setImmediate)
+    assert.equal(goesOn.mock.callCount(), isShown ? 2 : 0)
+    window.emit('show')
+    await new Promise(setImmediate)
+  }
 })
 
 test('a closed main window is created again, one that still loads is not shown early', () => {

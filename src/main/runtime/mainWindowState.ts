@@ -113,6 +113,16 @@ export function revealMainWindow(): void {
   }
 }
 
+/** Settles once the main window has shown or was closed; at once when there is none. */
+export async function mainWindowShown(): Promise<void> {
+  const window = getMainWindow()
+  if (!window || mainWindowReveal.revealed) return
+  await new Promise<void>(resolve => {
+    window.once('show', resolve)
+    window.once('closed', resolve)
+  })
+}
+
 function reopenMainWindow(): void {
   if (isLeaving() || !mainWindowReveal.everCreated || getMainWindow()) return
   createMainWindow()

@@ -101,7 +101,6 @@ test('a conversation is flagged and marked as unread whole', async () => {
     await main.click('menuitem', 'Mark all as read')
     await holds('INBOX', '', 'unseen')
   }
-  // Its closed messages are still unread.
   await markAllAsRead()
   await main.click('button', 'Flag')
   await main.click('menuitem', 'Blue')

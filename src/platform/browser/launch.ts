@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { systemLocale } from '../systemLocale.ts'
 import { BrowserConnection } from './connection.ts'
 import { writePreferences } from './preferences.ts'
 
@@ -66,12 +67,8 @@ const NOTHING_OF_ITS_OWN = [
   '--allow-pre-commit-input',
 ]
 
-/**
- * Some packages of the browser bring no language but English, and take its owner for an American. The browser waits for
- * this, and the rules of plurals know the language without the names of months and days.
- */
-const LANGUAGE =
-  process.platform === 'linux' ? [`--accept-lang=${new Intl.PluralRules().resolvedOptions().locale}`] : []
+/** Some packages of the browser bring no language but English, and take its owner for an American. */
+const LANGUAGE = process.platform === 'linux' ? [`--accept-lang=${systemLocale()}`] : []
 
 const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300

@@ -1,7 +1,6 @@
 import { createComposeMailWindow } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
-import { mainWindowReveal } from '#main/runtime/mainWindowState.ts'
+import { mainWindowShown } from '#main/runtime/mainWindowState.ts'
 import { handleMailtoUrl } from './MailtoLink.ts'
 import { createMailtoInbox } from './MailtoLinkInbox.ts'
 
@@ -10,10 +9,7 @@ export const mailtoInbox = createMailtoInbox({
   isLeaving,
 })
 
-/** Once the main window has shown or closed: it would otherwise come up over the compose windows. */
+/** They wait for the main window, which would otherwise come up over the compose windows. */
 export function releaseMailtoLinks(): void {
-  const window = getMainWindow()
-  if (!window || mainWindowReveal.revealed) return mailtoInbox.release()
-  window.once('show', mailtoInbox.release)
-  window.once('closed', mailtoInbox.release)
+  void mainWindowShown().then(mailtoInbox.release)
 }

@@ -94,7 +94,7 @@ function comparable(pem: string): string {
 
 /**
  * Has a worker read the system's store, whose first read is slow, and settles once that is done or its time is up. Await
- * it before a mail connection, so that the main thread never reads the store itself.
+ * it before a mail connection, so that the main thread need not read the store itself.
  */
 export function mailTrustAnchorsSettled(startWorker = startReader): Promise<void> {
   warmUp ??= new Promise(resolve => {
