@@ -20,12 +20,16 @@ window.addEventListener('keydown', event => event.isComposing && event.stopPropa
 // Vue waits for the end of the word, but what is suggested follows each letter: the last syllable in Korean has no end.
 window.addEventListener('input', ({ target }) => Reflect.set(target!, 'composing', false), true)
 // Many people double-click on everything, which would answer a mail twice, or close a menu again. A third click is meant,
-// and so is each on a button that moves something a step.
+// and so is each on a button that moves something a step, or one that comes later than a double click's second mostly does.
+const DOUBLE_CLICK_MS = 300
+let clickedAt = -DOUBLE_CLICK_MS
 window.addEventListener(
   'click',
   event => {
     const button = (event.target as Element).closest('button:not([data-application-menu], [data-step])')
-    if (event.detail !== 2 || !button) return
+    const isSoon = event.timeStamp - clickedAt < DOUBLE_CLICK_MS
+    clickedAt = event.timeStamp
+    if (event.detail !== 2 || !isSoon || !button) return
     event.preventDefault()
     event.stopImmediatePropagation()
   },

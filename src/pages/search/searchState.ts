@@ -5,6 +5,7 @@ import type { SearchOrder } from '#main/search/channels.ts'
 import type { FirstPage, GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
 import type { SavedSearch } from '#main/search/saved/channels.ts'
 import { searchSettings } from '#main/search/settings.ts'
+import { hasNonTextFilters } from '#main/search/shared/searchExclusions.ts'
 import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -44,8 +45,8 @@ interface StartedSearch {
 }
 
 export const typedSearch = ref('')
-/** For this search, until the user leaves it. */
-export const searchOrder = ref<SearchOrder>('best')
+/** The user's choice for this search, until he leaves it. */
+const chosenOrder = ref<SearchOrder>()
 export const searchSwitches = reactive({ subjectOnly: false, exactMatch: false, skipExclusions: false })
 export const searchHistory = useSetting(searchSettings.history)
 
@@ -59,11 +60,12 @@ let returnToPlace = async () => {}
 
 /** The search that the list shows; null once another view is opened. */
 export const openedSearch = computed(() => (latest.value?.view === openedView.value ? latest.value : null))
+export const searchOrder = computed(() => orderOf(openedSearch.value?.criteria ?? {}))
 export const isSearching = computed(() => openedSearch.value !== null && shownQuery.value !== listQuery.value)
 
 watch(openedSearch, search => {
   if (search) return
-  searchOrder.value = 'best'
+  chosenOrder.value = undefined
   Object.assign(searchSwitches, ownSwitches)
   ownSwitches = undefined
 })
@@ -89,8 +91,11 @@ export function lookInsideWords(): void {
   start({ ...openedSearch.value!.criteria, exactMatch: true })
 }
 
+const orderOf = (criteria: SearchCriteria): SearchOrder =>
+  chosenOrder.value ?? (hasNonTextFilters(criteria) ? 'newest' : 'best')
+
 export function orderSearch(order: SearchOrder): void {
-  searchOrder.value = order
+  chosenOrder.value = order
   changeQuery({})
 }
 
@@ -148,7 +153,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       return started.saved ? savedSearchViewId(started.saved.id) : 'search'
     },
     get isRanked() {
-      return searchOrder.value === 'best'
+      return orderOf(criteria) === 'best'
     },
     icon: Search,
     label: () => started.saved?.name ?? t('search.results'),
@@ -158,7 +163,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       state => criteria[state] || criteria.exclude?.some(({ field }) => field === state),
     ),
     async loadPage(offset, limit) {
-      const order = searchOrder.value
+      const order = orderOf(criteria)
       if (offset > 0) return searchMailsPaged(criteria, offset, limit, order)
       const { mails, total, unknown } = await searchMailsFirstPage(criteria, limit, order)
       counts.mail = total

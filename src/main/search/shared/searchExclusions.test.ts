@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { sanitizeExclusions } from './searchExclusions.ts'
+import { type ExclusionField, hasNonTextFilters, sanitizeExclusions } from './searchExclusions.ts'
 
 test('only well-formed exclusions pass, each once and at most twenty', () => {
   const refused = [
@@ -26,4 +26,17 @@ test('only well-formed exclusions pass, each once and at most twenty', () => {
     ...words.slice(0, 17),
   ])
   assert.deepEqual(sanitizeExclusions('from:ann'), [])
+})
+
+test('a filter by person, date or state asks for the newest mail, a place or a word for the best match', () => {
+  const exclude = (field: ExclusionField) => ({ exclude: [{ field, value: 'ann' }] })
+  for (const criteria of [
+    { fromEmail: 'ann' },
+    { contactEmail: 'a@b.c' },
+    { isUnread: true },
+    exclude('dateTo'),
+  ])
+    assert.ok(hasNonTextFilters(criteria), JSON.stringify(criteria))
+  for (const criteria of [{ text: 'bill' }, { folderName: 'inbox' }, exclude('text'), exclude('accountName')])
+    assert.ok(!hasNonTextFilters(criteria), JSON.stringify(criteria))
 })

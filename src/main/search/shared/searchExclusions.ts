@@ -77,3 +77,20 @@ export function exclusionCriteria({ field, value }: SearchExclusion): {
 } {
   return { [field]: EXCLUDABLE_FIELDS[field].value === 'flag' ? true : value }
 }
+
+/**
+ * Whoever names a person, a date or a state looks for the newest such mail, not for the best match. A folder or an
+ * account only says where to look.
+ */
+export function hasNonTextFilters(
+  criteria: { [Field in ExclusionField]?: unknown } & { contactEmail?: string; exclude?: SearchExclusion[] },
+): boolean {
+  const excluded = sanitizeExclusions(criteria.exclude).map(({ field }) => field)
+  const filters = Object.entries(EXCLUDABLE_FIELDS).filter(
+    ([, { form }]) => form === 'set' || form === 'inline',
+  )
+  return (
+    Boolean(criteria.contactEmail) ||
+    filters.some(([field]) => criteria[field as ExclusionField] || excluded.includes(field as ExclusionField))
+  )
+}
