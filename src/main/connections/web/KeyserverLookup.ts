@@ -54,7 +54,7 @@ export function resolveKeyserverBase(input: unknown): string {
 
 /** The address in a key's user ID such as "Alice <alice@example.test>", in lower case. */
 export function emailOfUserId(userId: string): string | null {
-  const address = (/<([^>]+)>/.exec(userId)?.[1] ?? userId).trim().toLowerCase()
+  const address = (/<([^<>]+)>/.exec(userId)?.[1] ?? userId).trim().toLowerCase()
   return /^[^\s@<>]+@[^\s@<>]+$/.test(address) ? address : null
 }
 

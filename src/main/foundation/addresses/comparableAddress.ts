@@ -15,5 +15,5 @@ export function comparableAddress(address: string | null | undefined): string {
 
 /** Mail to "me+shop@example.org" comes to "me@example.org". */
 export function withoutPlusTag(address: string): string {
-  return address.replace(/\+[^@]*@/, '@')
+  return address.replace(/^([^+]*)\+[^@]*@/, '$1@')
 }

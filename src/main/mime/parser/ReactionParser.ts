@@ -13,6 +13,8 @@ const MAX_EMOJI_LENGTH = 64
 const MAX_WORDS_LENGTH = 500
 /** The same for words that stand beside the emoji, and not in place of it. */
 const MAX_LABEL_LENGTH = 60
+/** A reaction says nothing else. */
+const MAX_BYTES = 200_000
 /** How far into a part's text the emoji is looked for. */
 const MAX_SEARCHED_CHARS = 10_000
 
@@ -46,7 +48,7 @@ export function detectReaction(
   source: Uint8Array | string,
   inReplyTo: string | null | undefined,
 ): Reaction | null {
-  if (!inReplyTo) return null
+  if (!inReplyTo || source.length > MAX_BYTES) return null
   const bytes = typeof source === 'string' ? Buffer.from(source) : asBuffer(source)
   if (!bytes.includes(GMAIL_TYPE) && !/content-disposition:\s*reaction/i.test(bytes.toString('latin1')))
     return null

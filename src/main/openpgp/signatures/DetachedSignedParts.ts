@@ -19,9 +19,12 @@ export const SMIME_SIGNATURE_PART_TYPES = ['application/pkcs7-signature', 'appli
 const CONTENT_TYPE_MAX_LENGTH = 4096
 const [TAB, LF, CR, SPACE] = [0x09, 0x0a, 0x0d, 0x20]
 const CUT_OFF_SEQUENCES = ['', 'open', 'open open', 'open close']
-/** No comments, no escapes and no sections, which readers take in different ways. */
+/**
+ * No comments, no escapes and no sections, which readers take in different ways. Each parameter fits in one way only, or
+ * a few dozen of them would hold the app forever.
+ */
 const PLAIN_CONTENT_TYPE =
-  /^multipart\/signed(?:\s*;\s*(?:[\w.-]+\s*=\s*(?:"[^"\\]*"|[^\s"\\;()=]+)|boundary=[^\s"\\;()]+))+\s*;?$/i
+  /^multipart\/signed(?:\s*;\s*(?:[\w.-]+\s*=\s*(?:"[^"\\]*"|[^\s"\\;()=]+)|boundary=[^\s"\\;()=]*=[^\s"\\;()]*))+\s*;?$/i
 
 /** Some readers also begin a line, and so a field, behind a lone CR and other control characters. */
 const ANY_TYPE_FIELD = /(?<![\t -~])content-type[^\S\r\n]*:/gi
