@@ -58,6 +58,7 @@ export function mailAnswers(mails: Mail[]): Answers {
     ),
     'get-mail-for-mailpid': pid => mails.find(mail => mail.pid === pid),
     'get-mails-for-mailpids': pids => mails.filter(mail => pids.includes(mail.pid)),
+    'get-list-mails': pids => mails.filter(mail => pids.includes(mail.pid)),
     'get-open-mails': pids => mails.filter(mail => pids.includes(mail.pid)),
     'get-conversation': pid => {
       const { thread_id: id } = mails.find(mail => mail.pid === pid)!

@@ -112,6 +112,8 @@ export interface SearchRequests extends QueryRequests, SavedRequests, OverviewRe
   'get-mail-for-mailpid': (pid: number) => Mail | undefined
   /** In no particular order; a mail that is gone is left out. */
   'get-mails-for-mailpids': (pids: number[]) => Mail[]
+  /** As their rows in a list, wherever they lie; one that is gone is left out. */
+  'get-list-mails': (pids: number[]) => ListMail[]
   /** Somebody else wrote it, from an address that is also the user's. */
   'mail:is-from-shared-alias': (pid: number) => boolean
   'mails:missing-pids': (pids: number[]) => number[]

@@ -40,7 +40,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
 import type { MailMark, MarkState } from '#main/desktop/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { listSettings } from '#main/search/settings.ts'
@@ -65,7 +65,6 @@ import { askAndCopy, askAndMove, file } from './filing.ts'
 import type { MailSummary } from './MailSummary.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import { deleteForGood, moveToInbox } from './moveMails.ts'
-import { readAgain } from './readAgain.ts'
 import {
   allLieIn,
   allMailsOf,
@@ -509,9 +508,9 @@ async function mark(
 
 /** As it is stored now: with its recipients, which no list brings, and the note that a row out of sight may lack. */
 async function wholeLead({ leads: [lead] }: CommandTarget): Promise<Mail> {
-  const mail = (await readAgain([lead!])).get(lead!.pid)
+  const [mail] = await window.emailAPI.getOpenMails([lead!.pid])
   if (!mail) throw new Error('The mail is gone')
-  return mail
+  return new Mail({ ...mail, mail_body: null })
 }
 
 const redirect = async (mail: Mail) =>

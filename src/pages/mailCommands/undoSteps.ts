@@ -1,9 +1,12 @@
 import { computed, shallowRef } from 'vue'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { returningPids } from './leavingMails.ts'
 
 const NOTICE_MS = 8000
 const MAX_STEPS = 100
+/** After this, an undo says that it is at work. */
+const SLOW_MS = 500
 
 interface UndoStep {
   noticeId?: number
@@ -23,6 +26,8 @@ const steps = shallowRef<readonly UndoStep[]>([])
 let running: Promise<unknown> = Promise.resolve()
 /** The notice of the last undo. */
 let undoneId = 0
+/** Tells of an undo that takes long. */
+let undoingId: number | undefined
 
 /** Commands that still read which mails they concern, and then offer a step. */
 const coming = shallowRef<readonly Promise<unknown>[]>([])
@@ -45,8 +50,12 @@ export function addHandedOverStep(): string {
 
 export const canUndo = computed(() => steps.value.length > 0 || coming.value.length > 0)
 
-/** Pressed right behind a command, it means that one and not the step before. */
+/**
+ * Pressed right behind a command, it means that one and not the step before. Pressed again while the mails that it brings
+ * back are not in sight, it is impatience.
+ */
 export async function undoLatest(): Promise<void> {
+  if (undoingId !== undefined && returningPids.value.size > 0) return
   // A command that has read its mails may go on to something else that is waited for.
   while (coming.value.length > 0) await Promise.allSettled(coming.value)
   await undo(steps.value.at(-1))
@@ -116,7 +125,7 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   if (!step || !steps.value.includes(step)) return
   drop(step)
   const toast = useToast()
-  const work = running.then(step.takeBack)
+  const work = running.then(() => tellingWhenSlow(step.takeBack))
   running = work.catch(() => {})
   try {
     const outcome = await work
@@ -129,5 +138,20 @@ async function undo(step: UndoStep | undefined): Promise<void> {
     console.error('A step could not be undone:', error)
     const { message: what } = step
     toast.error(what === undefined ? t('mailCommands.failed') : t('mailCommands.notUndone', { what }))
+  }
+}
+
+async function tellingWhenSlow(takeBack: TakeBack): Promise<unknown> {
+  const toast = useToast()
+  const notice = { type: 'info', message: t('mailCommands.undoing'), timeoutMs: 0, hasNoClose: true } as const
+  const timer = setTimeout(() => {
+    undoingId = toast.add(notice)
+  }, SLOW_MS)
+  try {
+    return await takeBack()
+  } finally {
+    clearTimeout(timer)
+    if (undoingId !== undefined) toast.remove(undoingId)
+    undoingId = undefined
   }
 }

@@ -41,6 +41,7 @@ export function searchBridge({ request, allow }: Calls) {
       getAllSidebarCounts: request('get-all-sidebar-counts'),
       getMailForMailPid: request('get-mail-for-mailpid'),
       getMailsForPids: request('get-mails-for-mailpids'),
+      getListMails: request('get-list-mails'),
       isFromSharedAlias: request('mail:is-from-shared-alias'),
       findMissingMailPids: request('mails:missing-pids'),
       getAllMailsForSenderEmail: (address: string, limit?: number | null, offset?: number | null) =>

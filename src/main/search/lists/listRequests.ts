@@ -4,6 +4,7 @@ import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
 import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
+import { readListRows, toListMail } from './listRows.ts'
 import { getAllMailsForSenderEmail, readSenderConversation } from './senderMails.ts'
 import { getAllSidebarCountsAsync } from './sidebarCounts.ts'
 import { countByVirtualMailboxAsync } from './virtualMailboxes.ts'
@@ -16,6 +17,7 @@ export const listRequests = {
     getAllSidebarCountsAsync(tagIds ?? [], { tagUnread: options?.tagUnread === true }),
   'get-mail-for-mailpid': async (_event, pid) => (await getMailsForPidsFull([pid]))[0],
   'get-mails-for-mailpids': (_event, pids) => getMailsForPidsFull(pids),
+  'get-list-mails': async (_event, pids) => (await readListRows(pids, { lane: 'ui' })).map(toListMail),
   'mail:is-from-shared-alias': (_event, pid) => isFromSharedAlias(pid),
   // A list that can't be compared for a moment keeps its rows.
   'mails:missing-pids': (_event, pids) =>
