@@ -254,7 +254,8 @@ function survivorOf(
   return twins.find(pid => !doomed.has(pid))
 }
 
-function handOver(db: Connection, ghost: number, survivor: number): void {
+/** Gives the row `survivor` what hangs off another row of its mail. */
+export function handOver(db: Connection, ghost: number, survivor: number): void {
   const pids = { ghost, survivor }
   db.prepare(HAND_SNOOZE_OVER_SQL).run(pids)
   db.prepare(`

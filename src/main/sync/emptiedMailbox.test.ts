@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 
 const world = await startMailWorld()
@@ -71,4 +72,35 @@ test('who empties a large junk folder on another device is rid of it here as wel
   await (await account.other('Junk')).messageDelete('1:*')
   await account.sync()
   assert.deepEqual([account.rows('Junk').length, account.rows('INBOX').length], [0, 1])
+})
+
+test('what a half-moved inbox lacks is kept in Local Folders until the server has it again', async () => {
+  const account = await world.addAccount()
+  const at = (index: number) => new Date(2026, 0, 1, 0, index)
+  const mails = Array.from({ length: 8 }, (_, index) => testMail({ subject: `Letter ${index}` }))
+  for (const [index, mail] of mails.entries()) await account.append('INBOX', mail, [], at(index))
+  await account.sync()
+  await until(() => account.rows('INBOX').every(({ mail_body }) => mail_body.includes('The text of')))
+  const [first] = account.rows('INBOX')
+  setNoteForMail(first!.pid, 'Call him')
+  const noted = db.prepare(`
+    SELECT subject FROM mails JOIN mail_note_metadata AS note
+      ON note.mail_account_id = mails.mail_account_id AND note.identity = mails.mail_identity
+    WHERE mails.mail_account_id = ?`)
+
+  await (await account.other('INBOX')).messageDelete('1:5')
+  ;(await account.other()).close()
+  await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
+  await account.sync()
+  assert.equal(account.rows('INBOX').length, 3)
+  const letters = db.prepare("SELECT count(*) FROM mails WHERE subject LIKE 'Letter %'").pluck()
+  assert.equal(letters.get(), 8)
+
+  for (const [index, mail] of mails.slice(0, 4).entries())
+    await account.append('INBOX', `X-Moved-To: new.example.test\r\n${mail}`, [], at(index))
+  await account.sync()
+  await until(() => account.rows('INBOX').every(({ mail_body }) => mail_body.includes('The text of')))
+  await account.sync()
+  assert.deepEqual([account.rows('INBOX').length, letters.get()], [7, 8])
+  assert.deepEqual(noted.pluck().all(account.id), ['Letter 0'])
 })

@@ -42,6 +42,7 @@ const REKEY_FOLDER = [
   'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @toPath WHERE id = @fromId',
   'UPDATE automation_pending_rules SET mailbox_id = @toId WHERE mailbox_id = @fromId',
   'UPDATE OR REPLACE restored_folders SET mailbox_id = @toId WHERE mailbox_id = @fromId',
+  'UPDATE kept_mails SET mailbox_id = @toId WHERE mailbox_id = @fromId',
   ...TABLES_BY_PATH.map(
     table =>
       `UPDATE OR REPLACE ${table} SET mailbox_path = @toPath WHERE mail_account_id = @accountId AND mailbox_path = @fromPath`,

@@ -76,6 +76,14 @@ export function setupQueueTables(db: Connection): void {
       restored_at INTEGER
     );
 
+    -- What the sync has put into Local Folders since its server no longer had it, and where.
+    CREATE TABLE IF NOT EXISTS kept_mails (
+      mail_pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE, -- that it came from
+      mailbox_id TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_kept_mails_account ON kept_mails (mail_account_id);
+
     CREATE TABLE IF NOT EXISTS begun_changes (
       id TEXT PRIMARY KEY,
       kind TEXT NOT NULL,

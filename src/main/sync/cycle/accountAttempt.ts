@@ -37,6 +37,7 @@ import {
   isRestoreUnderWay,
   noteRestoredFoldersCompared,
 } from '../reconcile/restoredMails.ts'
+import { dropCopiesOfReturnedMails } from '../reconcile/returnedMails.ts'
 import type { Attempt } from './Attempt.ts'
 import { isUnlistedByNow, listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
 import { SwallowedSyncFailureError } from './syncFailures.ts'
@@ -93,6 +94,10 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     if (isOfAll && isWhole)
       guarded('[sync] following mails that another device moved failed:', () =>
         followMailsMovedElsewhere(accountId),
+      )
+    if (isOfAll)
+      await guarded('[sync] removing copies of mails that are back failed:', () =>
+        dropCopiesOfReturnedMails(accountId),
       )
     if (isOfAll) noteLookedEverywhere(accountId, performance.now() - startedAt)
     if (isOfAll) noteAccountSynced(accountId)

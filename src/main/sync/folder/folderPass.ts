@@ -19,6 +19,7 @@ import {
   readFolderRowsAbove,
   readFolderRowsAsync,
 } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   advanceMailboxStateAfterPass,
   type MailboxState,
@@ -44,6 +45,7 @@ import {
 } from '#main/localCopy/queue/PendingMoveActions.ts'
 import type { SyncProgress } from '../channels.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
+import { FLOOD } from '../reconcile/emptiedAccount.ts'
 import { collectMissingMessageTargets } from '../reconcile/missingMessages.ts'
 import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { remapLocalUidsAfterUidValidityChange } from '../reconcile/UidRemap.ts'
@@ -219,6 +221,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     if (isClientCurrent(client)) resetMailboxState({ ...cursorOf(pass), lastUid: 0 })
     const before = new Set(locals.map(({ pid }) => pid))
     locals = (await readFolderRowsAsync(mailbox.id)).filter(({ pid }) => before.has(pid))
+    if (mayDelete && !wasSwitched && isFolderMadeAnew(mailbox, locals)) noteServerWasPutBack(mailbox)
   }
 
   // In a large folder, every walk over its UIDs takes a good part of a turn.
@@ -233,8 +236,6 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
   const hadNone = serverUids.filter(uid => !hadRow.has(uid))
   await fullTurn()
-  if (mayDelete && !wasSwitched && hadNone.length === serverUids.length && isInboxMadeAnew(pass))
-    noteServerWasPutBack(mailbox)
   const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
   return {
     highestUid: serverUids.at(-1) ?? 0,
@@ -245,9 +246,15 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   }
 }
 
-/** No other program can replace an inbox, whatever it deletes. To be asked when none of the known mails is left. */
-function isInboxMadeAnew({ mailbox, needsRemap, selected, state }: FolderPass): boolean {
-  return needsRemap && mailbox.path.toUpperCase() === 'INBOX' && selected.uidNext <= (state?.last_uid ?? 0)
+/**
+ * Whether a renumbered folder lacks so many of its mails that the server has lost them, or has not got them yet from another
+ * one. Another program may have replaced any folder but the inbox, and then none is left.
+ */
+function isFolderMadeAnew({ path, specialUse }: Mailbox, rows: readonly FolderRow[]): boolean {
+  if (['trash', 'junk', 'drafts'].includes(folderRoleOf(specialUse))) return false
+  const lost = rows.filter(({ uid }) => uid === 0).length
+  const mayBeReplaced = path.toUpperCase() !== 'INBOX' && lost === rows.length
+  return lost > 0 && lost >= Math.min(rows.length / 4, FLOOD) && !mayBeReplaced
 }
 
 function mayHoldWithdrawnDrafts({ mailbox }: FolderPass): boolean {

@@ -15,7 +15,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { haveOtherTextsSql, realIdSql } from '#main/identity/knownMails.ts'
+import { haveOtherTextsSql, noteLeavingMailsSql, realIdSql } from '#main/identity/knownMails.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
@@ -25,6 +25,7 @@ import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.
 import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DeletionOrder } from './guardedDeletion.ts'
+import { noteKeptMails } from './returnedMails.ts'
 
 // A backup may have been restored for the very mails that its first sync finds gone, and a server that was put back itself
 // has lost mails that nobody deleted. Until a folder has been compared with its server, what nobody else has of them goes
@@ -100,7 +101,11 @@ export async function findLastCopies(
 /** Moves the mails into Local Folders and returns them. Throws when not all could be moved. */
 export async function fileLastCopies(order: DeletionOrder, pids: number[]): Promise<number[]> {
   const source = { accountId: order.mailAccountId, path: order.mailboxPath }
-  await keepRowsInLocalFolder(pids, source, folderFor(order))
+  const target = folderFor(order)
+  // Should the server have them again, they are no news.
+  prepared(db, noteLeavingMailsSql('SELECT value FROM json_each(?)')).run(JSON.stringify(pids))
+  await keepRowsInLocalFolder(pids, source, target)
+  noteKeptMails(pids, order.mailAccountId, target)
   broadcast('refresh-all-mail-data-from-db')
   return pids
 }
