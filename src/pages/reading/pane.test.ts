@@ -1034,8 +1034,10 @@ test('text that runs out of its box, or stands where its styles put it, is not c
 test('a forwarded mail shows at once, and no mail writes white on white in a dark window', async () => {
   const white = 'p { color: white !important }'
   const dark = `<style media="(prefers-color-scheme: dark)">${white}</style><style>@media (prefers-color-scheme: dark) { ${white} } * { color-scheme: light dark }</style>`
+  const forged = '}p{color:white!important}x{a:('
   const page = await openFolder([
-    `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote" style="color: windowtext">The plan</div>`,
+    `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote" style="color: windowtext">The plan</div>
+    <font color="red,red)${forged}">Red</font><b style='color: var(--x, "))))${forged}'>Bold</b>`,
   ])
   db.exec(`UPDATE mails SET subject = 'Fwd: Plan', in_reply_to = '<question@example.org>'`)
   await page.look({ dark: true })

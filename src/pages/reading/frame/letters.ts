@@ -69,20 +69,22 @@ export function turnColors(page: Document): void {
   for (const quote of page.querySelectorAll<HTMLElement>(QUOTED))
     if (!isLetter(quote)) quote.dataset.page = ''
   for (const { cssRules } of [...page.styleSheets].slice(1)) turnRules(cssRules)
-  const rules: string[] = []
+  const { sheet } = page.head.appendChild(page.createElement('style'))
+  // Written as text, a color could end its rule and begin others.
+  const addRule = (selector: string, colors: (readonly [name: string, color: string])[], priority = '') => {
+    const { style } = sheet!.cssRules[sheet!.insertRule(`${selector} {}`)] as CSSStyleRule
+    for (const [name, color] of colors) style.setProperty(name, inTheme(color), priority)
+  }
   for (const [attribute, property] of Object.entries(ATTRIBUTES))
     for (const [value, element] of firstOfEach(page, attribute))
-      rules.push(`${value} { ${property}: ${inTheme(colorOf(element, attribute))} }`)
+      addRule(value, [[property, colorOf(element, attribute)]])
   // Nothing could win over these.
   for (const { style } of page.querySelectorAll<HTMLElement>('[style*="!important"]'))
     for (const [name, color] of colorsOf(style)) style.setProperty(name, color)
   for (const [value, { style }] of firstOfEach(page, 'style')) {
-    const colors = colorsOf(style).map(([name, color]) => `${name}: ${inTheme(color)} !important`)
-    if (colors.length > 0) rules.push(`${value} { ${colors.join('; ')} }`)
+    const colors = colorsOf(style)
+    if (colors.length > 0) addRule(value, colors, 'important')
   }
-  const sheet = page.createElement('style')
-  sheet.textContent = rules.join('\n')
-  page.head.append(sheet)
 }
 
 /** For each value of an attribute its selector, and the first element that has it. */
