@@ -86,14 +86,16 @@ function textsOf(reason: ReturnType<typeof whatKeepsDatabaseClosed>) {
 }
 
 async function restoreKey(): Promise<boolean> {
-  const key = await promptForDatabaseKey()
-  if (!key) return false
-  if (tryRestoreDatabaseKey(key)) {
-    if (!isSecureStorageAvailable()) await offerToStoreReadableKey()
-    return true
+  let typed: string | undefined
+  for (;;) {
+    const key = await promptForDatabaseKey({ typed })
+    if (!key) return false
+    if (tryRestoreDatabaseKey(key)) break
+    await tellOfInvalidKey()
+    typed = key
   }
-  await tellOfInvalidKey()
-  return false
+  if (!isSecureStorageAvailable()) await offerToStoreReadableKey()
+  return true
 }
 
 async function offerToStoreReadableKey(): Promise<void> {

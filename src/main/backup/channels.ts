@@ -35,6 +35,8 @@ export type RestoreReport =
       meta: FileMeta
       credentialsNotTransferred: boolean
       integrationsNotTransferred: string[]
+      /** The recovery key that this installation had until then opens nothing any more. */
+      hasOtherKey: boolean
       /** The other computer had a master password, and this one has none. */
       lacksMasterPassword: boolean
       /** The app started there when the user logged in, and does not here. */

@@ -13,6 +13,8 @@ const CANCEL = 'dbkey-prompt:cancel'
 
 interface KeyPrompt {
   intro?: string
+  /** What did not open the data the last time, to be put right. */
+  typed?: string
   /** The window that asks. With it the prompt closes. */
   parent?: AppWindow
 }
@@ -21,7 +23,7 @@ interface KeyPrompt {
  * Asks for the recovery key in a small window of its own. Returns the text exactly as
  * it was typed, or null when the user cancels or closes the window. One at a time.
  */
-export function promptForDatabaseKey({ intro, parent }: KeyPrompt = {}): Promise<string | null> {
+export function promptForDatabaseKey({ intro, typed = '', parent }: KeyPrompt = {}): Promise<string | null> {
   const window = windows.create({
     width: 520,
     height: 320,
@@ -36,6 +38,7 @@ export function promptForDatabaseKey({ intro, parent }: KeyPrompt = {}): Promise
     title: t('dialog.orphanedDb.keyPrompt.title'),
     intro: intro ?? t('dialog.orphanedDb.keyPrompt.intro'),
     placeholder: t('dialog.orphanedDb.keyPrompt.placeholder'),
+    typed,
     cancel: t('dialog.orphanedDb.keyPrompt.cancel'),
     unlock: t('dialog.orphanedDb.keyPrompt.unlock'),
   })

@@ -5,6 +5,7 @@ interface KeyPromptTexts {
   title: string
   intro: string
   placeholder: string
+  typed: string
   cancel: string
   unlock: string
 }
@@ -29,7 +30,7 @@ input.addEventListener('keydown', event => {
 const SCRIPT_HASH = createHash('sha256').update(SCRIPT).digest('base64')
 
 export function buildKeyPromptPage(texts: KeyPromptTexts): string {
-  const { title, intro, placeholder, cancel, unlock } = escapeAll(texts)
+  const { title, intro, placeholder, typed, cancel, unlock } = escapeAll(texts)
   return `<!doctype html>
 <html>
 <head>
@@ -70,7 +71,7 @@ export function buildKeyPromptPage(texts: KeyPromptTexts): string {
 <h1>${title}</h1>
 <p>${intro}</p>
 <form>
-<input type="text" aria-label="${placeholder}" placeholder="${placeholder}" autocomplete="off" spellcheck="false" autofocus>
+<input type="text" aria-label="${placeholder}" placeholder="${placeholder}" value="${typed}" autocomplete="off" spellcheck="false" autofocus>
 <div><button type="button">${cancel}</button><button type="submit">${unlock}</button></div>
 </form>
 <script type="module">${SCRIPT}</script>

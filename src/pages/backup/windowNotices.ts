@@ -50,6 +50,7 @@ function reportToast(report: RestoreReport): NewToast {
     report.lacksStartAtLogin && t('settings.general.startAtLogin'),
   ].filter(Boolean)
   const toDo = [
+    report.hasOtherKey && t('backup.report.otherKey'),
     report.credentialsNotTransferred && t('backup.report.credentials'),
     report.integrationsNotTransferred.length > 0 &&
       t('backup.report.integrations', { names: report.integrationsNotTransferred.join(', ') }),

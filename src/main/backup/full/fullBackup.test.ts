@@ -211,6 +211,13 @@ test('a damaged database gives no backup that would pass for one, and the earlie
   )
 })
 
+test('a backup for which the disk has no room says what to check', async t => {
+  t.mock.method(dialogs, 'showSave', async () => '/proc/backup.json')
+  assert.partialDeepStrictEqual(await fullBackupRequests['backup:export-full'](), {
+    error: 'No backup was made. Check whether the disk has enough free space and can be written to.',
+  })
+})
+
 test('a backup from under another keyring is restored with the recovery key, and its queues wait for the user', async () => {
   assert.equal(await stage(BACKUP, null), 'keyRequired')
   assert.deepEqual(leftovers(), [])
@@ -222,6 +229,7 @@ test('a backup from under another keyring is restored with the recovery key, and
   assert.partialDeepStrictEqual(takeRestoreReport(), {
     ok: true,
     credentialsNotTransferred: true,
+    hasOtherKey: true,
     lacksMasterPassword: true,
     outboxHeld: 1,
     queueHeld: 1,

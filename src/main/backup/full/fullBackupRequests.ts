@@ -4,7 +4,7 @@ import type { DatabaseFileKey } from '#main/database/encryption/foreignFileKey.t
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { DamagedDatabaseError, DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
-import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
 import { UNREADABLE_CREDENTIALS_KEY } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { requestAppRestart } from '#main/runtime/appRestart.ts'
@@ -87,7 +87,7 @@ async function exportFullBackup(): Promise<Saved> {
     console.error('backup:export-full error:', error)
     if (error instanceof DatabaseFileBusyError) return refusal('databaseBusy')
     if (error instanceof DamagedDatabaseError) return refusal('databaseDamaged')
-    return refused(errorMessage(error))
+    return refusal('notWritten')
   }
 }
 
@@ -142,15 +142,18 @@ async function askForKey(
 ): Promise<DatabaseFileKey | null> {
   // The key has to outlast the restart.
   const warning = isSecureStorageAvailable() ? '' : ` ${t('mainProcess.fullBackup.keyStoredReadable')}`
+  let typed: string | undefined
   while (parent && !parent.isDestroyed()) {
     const entered = await promptForDatabaseKey({
       intro: t('mainProcess.fullBackup.keyPromptIntro') + warning,
+      typed,
       parent,
     })
     if (entered === null) return null
     const fileKey = tryKey(entered)
     if (fileKey) return fileKey
     await tellOfInvalidKey(parent)
+    typed = entered
   }
   return null
 }

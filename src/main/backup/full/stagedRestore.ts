@@ -2,7 +2,11 @@ import { existsSync, rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
-import { restoreDatabaseKeyState, snapshotDatabaseKeyState } from '#main/database/encryption/databaseKey.ts'
+import {
+  getDatabaseEncryptionKey,
+  restoreDatabaseKeyState,
+  snapshotDatabaseKeyState,
+} from '#main/database/encryption/databaseKey.ts'
 import {
   adoptDatabaseFileKey,
   type DatabaseFileKey,
@@ -175,6 +179,7 @@ function finishStagedRestore(manifest: RestoreManifest): void {
       () => clearIntegrationSecrets(db),
       [],
     ),
+    hasOtherKey: hasOtherKey(manifest),
     lacksMasterPassword: manifest.hadMasterPassword && !store.has('masterPasswordHash'),
     lacksStartAtLogin: manifest.startedAtLogin && !app.getLaunchAtLogin(),
     scriptsSwitchedOff,
@@ -193,6 +198,12 @@ function finishStagedRestore(manifest: RestoreManifest): void {
   console.info(
     `[restore] full backup restored: ${held.outboxHeld} outbox mail(s), ${held.queueHeld} queued action(s) and ${held.calendarHeld} calendar change(s) held`,
   )
+}
+
+function hasOtherKey({ stamp }: RestoreManifest): boolean {
+  const before = unsealed(readUndoFile(stamp)?.encryptedDbKey)
+  const now = getDatabaseEncryptionKey()
+  return before !== null && now !== null && before !== now
 }
 
 /** Own private keys that do not open on this device, as in a backup of another one. */

@@ -201,11 +201,13 @@ export function forgetSetupKey(): void {
   setupKey = null
 }
 
-/** A recovery key as people paste it: grouped, with blanks and line breaks, in capitals. */
+/** A recovery key as people paste it: grouped, with blanks and line breaks, in capitals. Or type it, from a printed page. */
 export function normalizeCandidateKey(text: string): string | null {
   const key = text
     .replace(/[\s\u00AD\u200B-\u200D\u2060]+/g, '')
     .toLowerCase()
+    .replaceAll('o', '0')
+    .replace(/[il]/g, '1')
     .replace(/^0x/, '')
   return isSqlCipherHexKey(key) ? key : null
 }

@@ -72,9 +72,18 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   const prompt = await app.window('document.pendravell.invalid')
   // Nothing of the app can be reached from there.
   assert.equal(await prompt.evaluate('typeof channelAPI + Object.keys(dbkeyAPI)'), 'undefinedsubmit,cancel')
-  await prompt.fill('Recovery key', key!.toUpperCase().replace(/(.{4})/g, '$1 '))
+  // One sign too many.
+  const printed = key!.toUpperCase().replaceAll('0', 'O').replaceAll('1', 'l')
+  const typed = `${printed.replace(/(.{4})/g, '$1 ')}A`
+  await prompt.fill('Recovery key', typed)
   // Not awaited: the window may be gone before the key is let go.
   prompt.press('Enter').catch(() => {})
+  await (await app.window('data:')).click('button', 'OK')
+  const second = await app.window('document.pendravell.invalid')
+  assert.equal(await second.evaluate(`document.querySelector('input').value`), typed)
+  await second.press('End')
+  await second.press('Backspace')
+  second.press('Enter').catch(() => {})
   // The old master password went with the keyring.
   const recovered = await app.window()
   await recovered.sees('button', 'Open security settings')

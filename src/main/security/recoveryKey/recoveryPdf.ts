@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { join } from 'node:path'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
 import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
@@ -24,9 +25,11 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   const { window } = event.page
   if (window?.isMinimized()) window.restore()
   window?.focus()
+  // Who has had several keys needs each of them for the backups of its time.
+  const name = `Pendravell-Recovery-Key-${hash('sha256', key.toLowerCase()).slice(0, 4)}.pdf`
   const filePath = await dialogs.showSave({
     title: t('modals.recoveryKey.saveTitle'),
-    defaultPath: join(app.getPath('downloads'), 'Pendravell-Recovery-Key.pdf'),
+    defaultPath: join(app.getPath('downloads'), name),
     filters: [{ name: 'PDF', extensions: ['pdf'] }],
   })
   if (!filePath) return { success: false, cancelled: true }
