@@ -17,7 +17,10 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const args = process.argv.slice(2)
 process.chdir(root)
 
+const built = join('dist', 'built')
+
 if (process.platform === 'win32') {
+  endIfOpen()
   installModules()
   const node = findNode()
   buildIfChanged(node)
@@ -36,6 +39,16 @@ if (process.platform === 'win32') {
 function runOrEnd(command, words, options) {
   const { status } = spawnSync(command, words, { stdio: 'inherit', ...options })
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** An open app goes on loading its views from here, and would find those of the new version. */
+function endIfOpen() {
+  const isInstalled =
+    existsSync(join('dist', 'main.js')) && existsSync(join('node_modules', '.package-lock.json'))
+  if (isBuilt() || !isInstalled) return
+  if (spawnSync(findNode(), [join('script', 'isOpen.ts')]).status !== 0) return
+  console.error('Pendravell is open. Quit it, then run npm start again.')
+  process.exit(1)
 }
 
 function installModules() {
@@ -64,14 +77,17 @@ function findNode() {
   process.exit(1)
 }
 
-/** @param {string} node */
-function buildIfChanged(node) {
-  const built = join('dist', 'built')
+function isBuilt() {
   const sources = ['src', 'script'].flatMap(folder =>
     readdirSync(folder, { recursive: true }).map(name => join(folder, String(name))),
   )
   const newest = Math.max(...['package.json', ...sources].map(path => statSync(path).mtimeMs))
-  if (existsSync(built) && statSync(built).mtimeMs >= newest) return
+  return existsSync(built) && statSync(built).mtimeMs >= newest
+}
+
+/** @param {string} node */
+function buildIfChanged(node) {
+  if (isBuilt()) return
   runOrEnd(node, [join('script', 'build.ts')])
   writeFileSync(built, '')
 }

@@ -8,6 +8,8 @@ import { windows } from './windows.ts'
 const isMac = process.platform === 'darwin'
 const ZOOM_STEP = 1.2
 const MAX_ZOOM_LEVEL = 9
+/** Of smaller letters than with 70 % nobody could find the way back. */
+const MIN_ZOOM_LEVEL = -2
 
 interface Role {
   /** Shown when the item has no label of its own. */
@@ -61,7 +63,7 @@ const MODAL_KEYS: MenuItem[] = [{ role: 'resetZoom' }, { role: 'zoomIn' }, { rol
 
 /** Holds the zoom, the same for all windows and the next start: who needs larger letters needs them there, too. */
 let memory: Memory = new Map()
-const zoomLevel = () => Number(memory.get('zoomLevel')) || 0
+const zoomLevel = () => Math.max(MIN_ZOOM_LEVEL, Number(memory.get('zoomLevel')) || 0)
 let nameKeys = (keys: string) => keys
 let applicationMenu: (window: AppWindow) => MenuItem[] = () => []
 
@@ -139,7 +141,7 @@ function editing(
 }
 
 function zoomTo(level: number): void {
-  memory.set('zoomLevel', Math.max(-MAX_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, level)))
+  memory.set('zoomLevel', Math.max(MIN_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, level)))
   windows.all().forEach(applyZoom)
 }
 

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
+import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSecretService } from '#test/servers/secretService.ts'
 import { type SessionBus, startSessionBus } from '#test/servers/sessionBus.ts'
 
@@ -42,4 +44,28 @@ test('without a secret service there is no secure storage', async t => {
     inNewProcess('[secureStorage.isAvailable(), secureStorage.backend()].join()', empty.env),
     'false,basic_text',
   )
+})
+
+test('a keyring that has kept nothing yet asks for a password, and then keeps the key', {
+  timeout: 60_000,
+}, async t => {
+  const [empty, display] = [await startSessionBus(), await startVirtualDisplay({ windowManager: true })]
+  t.after(() => Promise.all([empty.stop(), display.stop()]))
+  const env = { ...empty.env, DISPLAY: display.name }
+  empty.start('gnome-keyring-daemon', ['--foreground', '--components=secrets'])
+  empty.start('/usr/libexec/gcr-prompter', [], { env })
+  const password = ['type', '--args', '1', 'new password']
+  const dialog = ['search', '--sync', '--onlyvisible', '--class', 'gcr-prompter', 'windowfocus', '--sync']
+  const answer = ['key', 'Tab', ...password, 'key', 'Return']
+  const typing = promisify(execFile)('xdotool', [...dialog, ...password, ...answer], { env })
+  const script = `import { secureStorage } from '#platform/secureStorage.ts'
+    const open = setInterval(() => {}, 1000)
+    const before = secureStorage.isAvailable()
+    await secureStorage.setUp()
+    console.log(before, secureStorage.isAvailable())
+    clearInterval(open)`
+  const args = ['--input-type=module-typescript', '-e', script]
+  const { stdout } = await promisify(execFile)(process.execPath, args, { env, cwd: import.meta.dirname })
+  await typing
+  assert.equal(stdout.trim(), 'false true')
 })

@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { Entry } from '@napi-rs/keyring'
+import { createFirstKeyring, startWallet } from './secretService.ts'
 import type { SecureStorage } from './types.ts'
 
 /**
@@ -26,7 +27,15 @@ export const secureStorage: SecureStorage = {
       return false
     }
   },
-  tryAgain() {
+  async tryAgain() {
+    refusal = null
+    if (secureStorage.isAvailable()) return
+    await startWallet()
+    refusal = null
+  },
+  async setUp() {
+    if (secureStorage.isAvailable()) return
+    await createFirstKeyring()
     refusal = null
   },
   backend: () => {

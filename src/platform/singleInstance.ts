@@ -50,6 +50,19 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
   }
 }
 
+/** Whether an app works on the profile folder. It doesn't notice the question. */
+export function isInUse(folder: string): Promise<boolean> {
+  return withSocket(
+    folder,
+    path =>
+      new Promise<boolean>(resolve => {
+        const socket = connect(path, () => resolve(true))
+        socket.on('connect', () => socket.destroy())
+        socket.on('error', () => resolve(false))
+      }),
+  )
+}
+
 /** From now on other starts wait for the end of this process instead of handing over to it. */
 export function refuseStarts(): void {
   owned?.server.close()

@@ -499,8 +499,10 @@ export interface Notifications {
 
 export interface SecureStorage {
   isAvailable(): boolean
-  /** For a user who has just unlocked the keyring: the next use asks it anew at once. */
-  tryAgain(): void
+  /** At the start, and for a user who has just unlocked the keyring. Starts one that has not run since the login. */
+  tryAgain(): Promise<void>
+  /** Where no secret was ever kept, the system asks its user for a place. Settles with the answer, whatever that is. */
+  setUp(): Promise<void>
   /** On Linux the service behind it; "basic_text" is none at all. */
   backend(): string
   encrypt(text: string): Buffer

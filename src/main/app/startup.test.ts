@@ -6,6 +6,7 @@ import path from 'node:path'
 import { afterEach, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3-multiple-ciphers'
+import { isInUse } from '#platform/singleInstance.ts'
 import { type AppWindow, startApp, type TestApp } from '#test/app.ts'
 
 let app: TestApp
@@ -63,7 +64,10 @@ test('a second start hands over to the running one', async () => {
   await once(broken.resume(), 'close')
   assert.equal(await app.startSecond(['mailto:ann@example.com']), 0)
   assert.equal(app.windows().filter(({ url }) => url === main.url).length, 1)
+  assert.equal(await isInUse(app.profile), true)
   assert.deepEqual(complaints(), [])
+  await app.kill()
+  assert.equal(await isInUse(app.profile), false)
 })
 
 test('a start while the last run is still ending waits for its turn', async () => {

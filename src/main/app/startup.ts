@@ -68,6 +68,7 @@ import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
+import { secureStorage } from '#platform/secureStorage.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
 import { finishChangesOfLastRun } from './begunChanges.ts'
@@ -98,6 +99,7 @@ const BEFORE_DATABASE: readonly Step[] = [
   { run: installPermissionGuard },
   { run: installFileRequestGuard },
   { run: servePages },
+  { run: () => secureStorage.tryAgain(), ifItFails: 'The keyring could not be started:', level: 'warn' },
   { run: applyStagedRestore },
   { run: () => setLocale(readSetting(runtimeSettings.language), app.getLocale()) },
   { run: applySpellcheckSettings },

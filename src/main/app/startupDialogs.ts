@@ -46,7 +46,7 @@ export async function handleOrphanedDatabase(): Promise<boolean> {
       choices.unshift({
         label: t('dialog.dbLocked.retry'),
         settle: async () => {
-          secureStorage.tryAgain()
+          await secureStorage.tryAgain()
           return !isOrphanedEncryptedDatabase()
         },
       })
@@ -127,7 +127,7 @@ export async function showUncheckablePasswordDialog(): Promise<'retry' | 'remove
     defaultId: 0,
     cancelId: 2,
   })
-  secureStorage.tryAgain()
+  await secureStorage.tryAgain()
   return choices[response]?.value ?? 'quit'
 }
 

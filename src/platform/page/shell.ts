@@ -134,10 +134,12 @@ let isMenuByKey = false
 function watchPointer(): void {
   // The browser would go back and forward with the mouse's side buttons, and zoom with Ctrl and the wheel.
   window.addEventListener('mouseup', event => event.button > 2 && event.preventDefault(), true)
-  window.addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), {
-    capture: true,
-    passive: false,
-  })
+  const refuseZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
+  window.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
+  // On a dark desktop the browser does not ask the first window's listener.
+  const guardRoot = () =>
+    document.documentElement.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
+  document.addEventListener('readystatechange', guardRoot, { once: true })
 
   window.addEventListener(
     'contextmenu',

@@ -11,6 +11,7 @@ import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { becomeMailClient } from '#main/runtime/mailClient.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
+import { secureStorage } from '#platform/secureStorage.ts'
 import type { Page } from '#platform/types.ts'
 import { type FirstRunAnswers, withFirstRunAnswers } from './firstRunAnswers.ts'
 
@@ -44,7 +45,9 @@ export function setupRequests() {
     'security:is-secure-storage-available': () =>
       guarded(
         '[Security] is-secure-storage-available failed:',
-        () => {
+        async () => {
+          // The page is about to promise a safe place for the first secret.
+          await secureStorage.setUp()
           return { available: isSecureStorageAvailable() }
         },
         { available: false },
