@@ -396,6 +396,26 @@ test('a faulty address is corrected where it was typed', async () => {
   await page.close()
 })
 
+test('recipients are cut out of one field and pasted into another', async () => {
+  const to = ['"Doe, Jane" <jane@example.org>', 'tom@example.org']
+  const page = await openToSend()
+  await page.push('init-compose-mail-data', { type: 'new', to, subject: 'Hello', mailAccountId: 1 })
+  await page.until(`document.querySelectorAll('.chip').length === 2`)
+  const clipboardEvent = (type: string) =>
+    page.evaluate(`document.activeElement.dispatchEvent(
+      new ClipboardEvent('${type}', { clipboardData: window.held ??= new DataTransfer(), bubbles: true, cancelable: true }))`)
+  await page.evaluate(`document.querySelector('.recipient-field input').focus()`)
+  await page.press('Control+a')
+  await clipboardEvent('cut')
+  await page.until(`document.querySelectorAll('.chip').length === 0`)
+  await page.click('button', 'Bcc')
+  await page.until(`document.activeElement.id.endsWith('-bcc')`)
+  await clipboardEvent('paste')
+  await page.until(`document.querySelectorAll('.chip').length === 2`)
+  assert.equal(await page.evaluate(`document.querySelector('.chip').innerText.trim()`), 'Doe, Jane')
+  await page.close()
+})
+
 test('whoever is marked among the suggestions gets the mail, though the contacts are read again meanwhile', async () => {
   const [paper, choir] = ['paper', 'choir'].map(of => ({ name: 'Anna', address: `anna@${of}.example` }))
   const page = await openToSend()

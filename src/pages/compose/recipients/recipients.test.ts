@@ -10,6 +10,8 @@ test('typed and pasted text is split into people', () => {
     ['"Doe, Jane" <j@x.org>, Roe, Tom <t@x.org>', 'Doe, Jane|j@x.org Roe, Tom|t@x.org'],
     ['Tom, "Doe, Jane" <j@x.org>', '|Tom Doe, Jane|j@x.org'],
     ['Doe, Jane\tj@x.org\r\nTom\tt@x.org\na b@x.org', 'Doe, Jane|j@x.org Tom|t@x.org |a b@x.org'],
+    ['Tom\nDoe, Jane <j@x.org>\nRoe; Ann <a@x.org>', '|Tom Doe, Jane|j@x.org |Roe Ann|a@x.org'],
+    ['Tom\t\r\nJane\tj@x.org', '|Tom Jane|j@x.org'],
     ['a@x.org, b@x.org.', '|a@x.org |b@x.org'],
     ['mailto:a@x.org, nonsense', '|a@x.org |nonsense'],
     ['To: Ann <a@x.org>, b@x.org', 'Ann|a@x.org |b@x.org'],

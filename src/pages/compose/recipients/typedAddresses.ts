@@ -32,11 +32,18 @@ export function typedAddresses(text: string): AddressEntry[] {
     .replace(DIRECTION_MARKS, '')
     .replace(ROW, (_, name, address) => buildFromHeader(name, address))
     .replace(FOLLOWED, part => (part.startsWith('<') ? `${part},` : part))
-  const pieces = (separated.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
+  const pieces = Array.from(separated.matchAll(PIECE), ({ 0: piece, index }) => ({
+    text: cleanDisplayText(piece),
+    separator: separated[index + piece.length],
+  })).filter(({ text }) => text)
   for (let at = 0; at < pieces.length; at++) {
-    let piece = pieces[at]!
-    // "Doe, Jane <jane@example.org>" is one person.
-    if (!piece.includes('@') && /^[^<"][^<]*</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
+    let { text: piece, separator } = pieces[at]!
+    const next = pieces[at + 1]?.text ?? ''
+    // "Doe, Jane <jane@example.org>" is one person. On a line of its own, a name has lost its address.
+    if (separator === ',' && !piece.includes('@') && /^[^<"][^<]*</.test(next)) {
+      piece += `, ${next}`
+      at++
+    }
     piece = piece
       .replace(LABEL, '')
       .replace(NAMED_BEHIND, (_, address, name) => buildFromHeader(name, address))
