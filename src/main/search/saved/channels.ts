@@ -25,6 +25,8 @@ export interface SavedSearch extends SavedView {
 export interface SmartFolderCriteria {
   matchMode: MatchMode
   conditions: RuleCondition[]
+  /** Whatever the match mode is. */
+  withoutTrashAndJunk?: boolean
 }
 
 export interface SmartFolder extends SavedView {

@@ -61,7 +61,7 @@ function assertConditionsAreEvaluable({ criteria }: Partial<SmartFolder>): void 
 
 function sanitizeSmartFolder(source: object): SmartFolder {
   const input = source as Row
-  const { matchMode, conditions } = rawCriteriaOf(input)
+  const { matchMode, conditions, withoutTrashAndJunk } = rawCriteriaOf(input)
   const isOn = (value: unknown) => value === undefined || Boolean(value)
   return {
     ...sanitizeView(input, 'Smart Folder'),
@@ -70,6 +70,7 @@ function sanitizeSmartFolder(source: object): SmartFolder {
     criteria: {
       matchMode: MATCH_MODES.find(mode => mode === matchMode) ?? 'ALL',
       conditions: Array.isArray(conditions) ? conditions.map(sanitizeCondition) : [],
+      ...(withoutTrashAndJunk === true && { withoutTrashAndJunk }),
     },
     show_in_sidebar: isOn(input.show_in_sidebar),
     auto_refresh: isOn(input.auto_refresh),

@@ -13,8 +13,8 @@ import { judgeMails, REFERENCE_COLUMNS } from './postFilter.ts'
 import { getSmartFolder } from './SmartFolderStore.ts'
 
 /**
- * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too. While a tag
- * that they spare is hidden, deleted or just being deleted, there are none.
+ * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too unless they leave
+ * those out. While a tag that they spare is hidden, deleted or just being deleted, there are none.
  * What SQL answers alone reads on the lane of the lists; a scan can take seconds and never does.
  */
 
@@ -36,6 +36,9 @@ interface CriteriaScope {
   /** Something is done to the mails that match. */
   forRule?: boolean
 }
+
+const OUTSIDE_TRASH_AND_JUNK = `
+  m.mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use IN ('trash', 'junk', 'spam'))`
 
 interface MailRef {
   pid: number
@@ -135,6 +138,7 @@ function selectionOf(
   const { where, postFilterConditions: conditions } = translateConditionsToSQL(criteria, bind, forRule)
   const parts = [
     where,
+    criteria.withoutTrashAndJunk && OUTSIDE_TRASH_AND_JUNK,
     mailAccountId && `m.mail_account_id = ${bind(mailAccountId)}`,
     mailboxId !== undefined && `m.mailbox_id = ${bind(mailboxId)}`,
     pids && `m.pid IN (SELECT value FROM json_each(${bind(JSON.stringify(pids))}))`,

@@ -262,6 +262,16 @@ test('a stored folder is the scope of counts, tabs, bulk jobs and group selectio
   assert.deepEqual(pidsOf(rows).sort(), pidsOf(held.filter(mail => mail.threadMailCount === 3)).sort())
 })
 
+test('a folder without Trash and Junk holds none of their mails, whatever its match mode is', async () => {
+  const criteria = { ...bodyHasAd, withoutTrashAndJunk: true }
+  const { id } = createSmartFolder({ criteria })
+  const held = mails.filter(mail => mail.bodyText === 'ad' && mail.mailboxId !== '1-Trash')
+  assert.deepEqual(
+    pidsOf(await folders['smart-folders:get-mails'](EVENT, id, 0, 300, 'newest', 'all')),
+    pidsOf(held),
+  )
+})
+
 test('a mail that goes while a page is read makes it no shorter', async t => {
   const readPage = async () => pidsOf(await findMailsForCriteriaAsync(bodyHasAd, {}, { limit: 5 }))
   const page = await readPage()
