@@ -239,6 +239,28 @@ test('the menus take the language of an imported settings file', async () => {
   assert.equal(getLocale(), 'fi')
 })
 
+test('a settings file of another computer brings nothing that names its accounts and folders', async () => {
+  const own = { compose: { senderMode: 'acct:1' }, search: { excludeMailboxIds: ['1-Junk'] } }
+  const importFrom = async (appSettings: object) => {
+    store.replace({ appSettings: own })
+    writeFileSync(chosen, JSON.stringify({ data: { appSettings } }))
+    const pick = await settingsFileRequests['settings:import-pick']()
+    assert.ok(pick.success)
+    await settingsFileRequests['settings:import-apply'](event, pick.token)
+    return store.snapshot().appSettings
+  }
+  const theirs = {
+    compose: { senderMode: 'acct:2', undoSendDelay: 9 },
+    search: { excludeMailboxIds: ['2-Private'] },
+    dock: { badgeSource: 'accounts', badgeAccountIds: [2] },
+    startingMailboxId: '2-INBOX',
+  }
+  const compose = { senderMode: 'acct:1', undoSendDelay: 9 }
+  assert.deepEqual(await importFrom(theirs), { ...own, compose, dock: {} })
+  const byHabit = { compose: { senderMode: 'last-used' } }
+  assert.deepEqual(await importFrom(byHabit), { ...own, ...byHabit })
+})
+
 test('a settings file changes preferences only, and only once', async () => {
   const own = {
     hasCompletedFirstRun: true,

@@ -1,3 +1,6 @@
+import { composeSettings } from '#main/compose/settings.ts'
+import { dockSettings } from '#main/desktop/settings.ts'
+import { folderSettings } from '#main/folders/settings.ts'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
@@ -8,6 +11,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { applyLanguage, broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
+import { searchSettings } from '#main/search/settings.ts'
 import type { BackupRequests, FileMeta, Picked, Saved } from './channels.ts'
 import {
   askForFile,
@@ -26,6 +30,19 @@ import {
 const SETTINGS_IMPORT_TTL_MS = 5 * 60_000
 /** An export has some kilobytes; reading a large file would hold every window. */
 const MAX_SETTINGS_FILE_BYTES = 2 * 1024 * 1024
+
+/** They name accounts and folders, which each installation numbers by itself. */
+const OWN_LISTS = [
+  composeSettings.lastUsedSender,
+  searchSettings.excludedFolders,
+  dockSettings.badgeAccountIds,
+  dockSettings.badgeMailboxIds,
+  { key: 'sidebar.collapsedAccounts' },
+  { key: 'sidebar.collapsedFolders' },
+]
+/** They may name one, or stand for such a list. */
+const CHOICES = [composeSettings.senderMode, folderSettings.startingMailboxId, dockSettings.badgeSource]
+const NAMES_OWN = /^(\d+-|acct:|alias:|accounts$|mailboxes$)/
 
 type Settings = Record<string, unknown>
 
@@ -87,6 +104,8 @@ function applySettings(token: string): ReturnType<BackupRequests['settings:impor
   const payload = pendingSettingsImport.take(token)
   if (typeof payload === 'string') return refused(t(`mainProcess.settingsImport.${payload}`))
   const values = { ...payload }
+  const keysOf = (settings: { key: string }[]) => settings.map(({ key }) => `appSettings.${key}`)
+  const own = new Map(keysOf([...OWN_LISTS, ...CHOICES]).map(key => [key, store.get(key)]))
   if (payload.appSettings !== undefined)
     values.appSettings = keepDeviceBoundAppSettings(payload.appSettings, Object(store.get('appSettings')))
   for (const [key, value] of Object.entries(values)) {
@@ -94,6 +113,11 @@ function applySettings(token: string): ReturnType<BackupRequests['settings:impor
     else store.set(key, value)
   }
   if (payload.appSettings !== undefined) {
+    const foreign = keysOf(CHOICES).filter(key => NAMES_OWN.test(String(store.get(key))))
+    for (const key of [...keysOf(OWN_LISTS), ...foreign]) {
+      if (own.get(key) !== undefined) store.set(key, own.get(key))
+      else if (store.has(key)) store.delete(key)
+    }
     applyLanguage(store.get('appSettings.language'))
     updateLogLevel()
     broadcastAppSettings()
