@@ -6,7 +6,7 @@ import {
   readAuthResultsHeader,
   storedDomainValue,
 } from './AuthResultsGrammar.ts'
-import { placeOf, withoutComments } from './fieldPlace.ts'
+import { cameFromOutside, placeOf, withoutComments } from './fieldPlace.ts'
 import { type FieldWriter, type Trust, trustIn } from './ownServers.ts'
 import { isRelaxedAligned } from './shared/alignment.ts'
 
@@ -22,8 +22,6 @@ export const AUTH_RESULT_COLUMN_NAMES = [
   'auth_dmarc_policy',
   'auth_checked',
 ] as const
-
-const HANDED_OVER_INSIDE = /^(?:by\s|from \S+ \((?:[\w.-]+ )?\[(?:127\.[\d.]+|(?:IPv6:)?::1)\]\))/i
 
 type TrustAt = (index: number, authServId: string) => Trust
 
@@ -75,12 +73,8 @@ export function authResultColumns(accountId: number, headers: readonly HeaderLin
  * in from outside, behind the first results; filters on the same machine hand it over once more.
  */
 function headersOfLastHop(headers: readonly HeaderLine[]): readonly HeaderLine[] {
-  const isNamed = ({ key }: HeaderLine, name: string) => key.toLowerCase() === name
-  const first = headers.findIndex(header => isNamed(header, 'authentication-results'))
-  const end = headers.findIndex(
-    (header, index) =>
-      first >= 0 && index > first && isNamed(header, 'received') && !HANDED_OVER_INSIDE.test(header.value),
-  )
+  const first = headers.findIndex(({ key }) => key.toLowerCase() === 'authentication-results')
+  const end = headers.findIndex((header, index) => first >= 0 && index > first && cameFromOutside(header))
   return end < 0 ? headers : headers.slice(0, end)
 }
 

@@ -1,6 +1,7 @@
 import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
 import addressparser from 'nodemailer/lib/addressparser'
 import { authResultColumns } from '#main/authenticity/AuthenticationResultsParser.ts'
+import { fieldsOfOwnServer } from '#main/authenticity/fieldPlace.ts'
 import {
   isValidEmail,
   parsedAddressesToEnvelopeFormat,
@@ -180,13 +181,16 @@ function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {
   return block ? parseHeadersBuffer(block) : []
 }
 
-/** Servers note it in their own ways, for one recipient or a few. Null unless the mail came by Bcc, or through a list. */
+/**
+ * Servers note it in their own ways, for one recipient or a few. Null unless the mail came by Bcc, or through a list. What
+ * the sender wrote would have the answer tell which addresses belong to one person.
+ */
 function deliveredTo(
   headers: readonly HeaderLine[],
   { to = [], cc = [] }: MessageEnvelopeObject,
 ): string | null {
   const named = new Set([...to, ...cc].map(({ address }) => normalizeAddress(address)))
-  const found = headers.flatMap(({ key, value }) =>
+  const found = fieldsOfOwnServer(headers).flatMap(({ key, value }) =>
     DELIVERY_HEADERS.includes(key.toLowerCase())
       ? addressesFromRawHeader(value)
       : (key.toLowerCase() === 'received' && normalizeAddress(/ for <([^<>\s]+)>/.exec(value)?.[1])) || [],

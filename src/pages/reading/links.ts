@@ -16,7 +16,7 @@ export async function openMailLink({ mailPid, href, text }: MailLink): Promise<v
     !confirm ||
     (await confirmDanger(
       t('authenticity.linkTitle', { host: host ?? href }),
-      signals.map(detailOf).join('\n\n'),
+      signals.map(detailOf).join('\n\n') || t('authenticity.dangerText'),
       t('authenticity.openLink'),
     ))
   if (isWanted) await window.windowAPI.openUrlInSystemBrowser(href)

@@ -8,16 +8,19 @@ import { checkSingleLink } from './linkChecks.ts'
 import { readLinkDestination } from './linkReading.ts'
 import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
 
+const RISK = 'SELECT risk_level AS risk FROM phishing_cache WHERE mail_pid = ?'
+
 /** Asked for every link that is pointed at or opened, with the text that it shows. Never throws. */
 export function getLinkOpenVerdict(href: unknown, displayText?: unknown, mailPid?: unknown): LinkOpenVerdict {
   const harmless = { signals: [], confirm: false, host: null }
   const judge = (): LinkOpenVerdict => {
-    const isOn =
-      readSetting(authenticitySettings.phishingEnabled) && readSetting(phishingChecks.link_analysis)
-    if (!isOn || typeof href !== 'string') return harmless
+    if (!readSetting(authenticitySettings.phishingEnabled) || typeof href !== 'string') return harmless
     const text = typeof displayText === 'string' ? displayText : ''
-    const signals = checkSingleLink(href, text, senderOfMail(positiveInt(mailPid)))
-    if (signals.length === 0) return harmless
+    const pid = positiveInt(mailPid)
+    const signals = readSetting(phishingChecks.link_analysis)
+      ? checkSingleLink(href, text, senderOfMail(pid))
+      : []
+    if (signals.length === 0 && !mayBeFraud(pid)) return harmless
     return {
       signals,
       confirm: readSetting(authenticitySettings.confirmSuspiciousLinks),
@@ -27,6 +30,10 @@ export function getLinkOpenVerdict(href: unknown, displayText?: unknown, mailPid
   // A check that breaks must not keep the user from the link.
   return guarded('[phishing] link check failed:', judge, harmless)
 }
+
+/** Then a notice above the mail advises against its links, whatever they look like. */
+const mayBeFraud = (pid: number | null) =>
+  db.prepare<[number | null], { risk: string }>(RISK).get(pid)?.risk === 'danger'
 
 function senderOfMail(pid: number | null) {
   const row =

@@ -103,17 +103,14 @@ export function readLinkText(text: string): string {
   return seen.slice(start, end)
 }
 
-/** The domain that the text of a link presents itself as. The name of a file is none, nor is "ASP.NET". */
+/** These are written like domains. */
+const PRODUCTS = /^(?:ADO|ASP|Json|ML|Paint|VB)\.NET$/
+
+/** The domain that the text of a link presents itself as. The name of a file or a product is none. */
 export function shownDomain(text: string, href: string): string | undefined {
   if (WEB_ADDRESS.test(text)) return readLinkDestination(text.split(/\s/, 1)[0]!)?.domain
   const name = /^([a-z0-9][a-z0-9.-]*\.[a-z]{2,})(?::\d{1,5})?(?:\/.*)?$/i.exec(text)?.[1]
-  if (
-    !name ||
-    text.includes('@') ||
-    !parse(name).isIcann ||
-    /^[^.]+\.NET$/.test(name) ||
-    isFileName(name, href)
-  )
+  if (!name || text.includes('@') || !parse(name).isIcann || PRODUCTS.test(name) || isFileName(name, href))
     return undefined
   return readLinkDestination(`https://${name}`)?.domain
 }

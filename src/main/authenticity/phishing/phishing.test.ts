@@ -108,6 +108,7 @@ const HONEST_LINKS = `
 
 const TRICKY_LINKS = `
   https://evil.example/login | www.bank.com
+  https://evil.example/login | MYBANK.NET
   https://evil.example/ | https://www.paypal.com/signin
   https://evil.example/bank.com | bank.com
   https://evil.example/?x=https://www.paypal.com | www.paypal.com

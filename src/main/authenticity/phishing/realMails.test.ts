@@ -217,3 +217,16 @@ test('fifty tricks give one', () => {
     [],
   )
 })
+
+test('where a notice tells of a possible fraud, every link asks', () => {
+  const asks = (line: string) => {
+    warningsOf(line, 'none')
+    const mailPid = db.prepare<[], { pid: number }>('SELECT max(pid) AS pid FROM mails').get()!.pid
+    return getLinkOpenVerdict('https://calm.example/', 'Confirm', mailPid).confirm
+  }
+  const mails = [
+    'PayPal <x@evil.com> Your account [paypal.com](https://evil.com/)',
+    'Ann <ann@work.com> Hello',
+  ]
+  assert.deepEqual(mails.map(asks), [true, false])
+})

@@ -287,3 +287,25 @@ test('a note is set and cleared, and refused for a mail without Message-ID', asy
   })
   assert.deepEqual(await handleSetNote({ mailPid: withoutId, note: 'x' }), { success: false, note: 'x' })
 })
+
+test('only what the own server noted tells whom a mail was delivered to', async () => {
+  const folder = newFolder()
+  const entry =
+    'Received: from evil.example (evil.example [203.0.113.5]) by mx.example.test for <alias@example.test>; x'
+  const inside =
+    'Received: from mx.example.test (mx.example.test [10.0.0.2]) by store.example.test with LMTP; x'
+  const cases: [headers: string[], deliveredTo: string | null][] = [
+    [['Delivered-To: me@example.test', inside, entry], 'me@example.test alias@example.test'],
+    [
+      ['Received: by store.example.test; x', 'X-Original-To: sales@example.test', entry],
+      'sales@example.test alias@example.test',
+    ],
+    [[entry, 'Delivered-To: other@example.test', inside], 'alias@example.test'],
+    [['Delivered-To: other@example.test'], null],
+  ]
+  for (const [at, [headers, deliveredTo]] of cases.entries()) {
+    const source = Buffer.from([...headers, 'From: bob@example.org', '', 'text'].join('\r\n'))
+    const { tempMessage } = await folder.prepare(at + 1, `<d${at}@x>`, { source })
+    assert.equal(tempMessage.delivered_to, deliveredTo, headers.join())
+  }
+})
