@@ -719,6 +719,22 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'For the board: Date: 5 June 2026 To: all Subject: Party Bring a salad',
     ],
     [
+      '<p>Das passt</p><p><b>Gesendet:</b> Dienstag, 3. März 2026 um 09:12 Uhr<br><b>Von:</b> Eva<br><b>An:</b> Paul<br><b>Betreff:</b> Paket<p>Hallo',
+      'Das passt',
+    ],
+    [
+      'Yes<p>-----Eva wrote: -----<br>To: Paul@b.example<br>From: Eva/Berlin<br>Date: 03/03/2026<br>Subject: Plan<p>When?',
+      'Yes',
+    ],
+    [
+      'Your train:<p>Date: 5 June 2026<br>From: 9:30<br>To: 16:00<p>Please pay by Friday',
+      'Your train: Date: 5 June 2026 From: 9:30 To: 16:00 Please pay by Friday',
+    ],
+    [
+      'Antworten unten in Rot<p>Von: Eva<br>Gesendet: 3. März 2026<br>Betreff: Plan<p>Wann?<p style="color: red">Um neun',
+      'Antworten unten in Rot Von: Eva Gesendet: 3. März 2026 Betreff: Plan Wann? Um neun',
+    ],
+    [
       '<p>See what he says</p>---- Forwarded message ----<br>From: Al &lt;a@a.example&gt;<br>Date: 3 March<br>Subject: Heat<p>On Monday',
       'See what he says ---- Forwarded message ---- From: Al <a@a.example> Date: 3 March Subject: Heat On Monday',
     ],

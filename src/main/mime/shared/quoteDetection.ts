@@ -1,5 +1,6 @@
 import { removeDiacritics } from '#main/foundation/foldCase.ts'
 import {
+  ANSWERS_BELOW_RE,
   APPLE_FORWARD_DIVIDERS,
   CJK_HISTORY_RE,
   DIVIDER_PHRASE_RE,
@@ -13,6 +14,7 @@ import {
   ORIGINAL_MESSAGE_PHRASE_RE,
   RESPONSE_VERB_RE,
   SENDER_LABELS_PATTERN,
+  SUBJECT_LABELS_PATTERN,
   WRITE_VERB_NONASCII_RE,
   WRITE_VERB_RE,
   WRITE_VERB_RE_STRONG,
@@ -32,6 +34,7 @@ const MONTH_REACH = 20
 const NUMERIC_DATE_OR_TIME = /\d\s*[./-]\s*\d|\b\d{1,2}:\d{2}\b/
 const HEADER_LINE = new RegExp(`^(${HEADER_LABELS_PATTERN})\\s*[:：](.*)`, 'is')
 const SENDER_LINE = new RegExp(`^${SENDER_LABELS_PATTERN}\\s*[:：]`)
+const SUBJECT_LINE = new RegExp(`^${SUBJECT_LABELS_PATTERN}\\s*[:：]`)
 const LEADING_DECORATION = /[^\s>*_=\-–—]/
 const TRAILING_DECORATION = /[\s*_=:：\-–—]/
 
@@ -84,6 +87,11 @@ export function looksLikeHeaderLine(ascii: string): boolean {
 
 /** The line that names the sender of an earlier mail. */
 export const looksLikeSenderLine = (ascii: string): boolean => SENDER_LINE.test(ascii)
+
+export const looksLikeSubjectLine = (ascii: string): boolean => SUBJECT_LINE.test(ascii)
+
+/** Whether the sender sends the reader on to what stands below, such as answers between the lines of the earlier mail. */
+export const pointsBelow = (ascii: string): boolean => ANSWERS_BELOW_RE.test(ascii)
 
 /** The line's words without the dashes and stars around them, as written and without accents. */
 function dividerWords(line: string): string[] {

@@ -51,6 +51,34 @@ export const SENDER_LABELS_PATTERN = anyOf(
   'from|von|de|de la|da|van|od|fra|fran|lahettaja|felado|kimden|gonderen|от|від|发件人|寄件者|差出人|送信者',
 )
 
+export const SUBJECT_LABELS_PATTERN = anyOf(
+  'subject|betreff|objet|oggetto|asunto|assunto|subiect|onderwerp|temat|predmet|emne|amne|aihe|targy|konu',
+  'тема|относно|主题|主題|主旨|件名',
+)
+
+/** How people say that their answers stand between the lines of the mail below. */
+export const ANSWERS_BELOW_RE = new RegExp(
+  anyOf(
+    `\\b${anyOf(
+      'below|in-?line|in (?:red|blue|green|bold|colou?r)|my (?:answers|comments|remarks|replies|responses)',
+      'unten|untenstehend|s\\. ?u|im text|in (?:rot|blau|grun|farbe)|meine (?:antworten|anmerkungen|kommentare)',
+      'ci-dessous|plus bas|en (?:rouge|bleu|vert|gras|couleur)|mes (?:reponses|commentaires|remarques)',
+      'abajo|a continuacion|en (?:rojo|azul|verde|negrita)|mis (?:respuestas|comentarios)',
+      'abaixo|em (?:vermelho|azul|verde|negrito)|minhas respostas|meus comentarios',
+      'qui sotto|di seguito|in (?:rosso|blu|verde|grassetto)|mie risposte|miei commenti',
+      'hieronder|onderstaand|in (?:het )?(?:rood|blauw|groen)|mijn (?:antwoorden|opmerkingen)',
+      'nedenfor|nedenunder|nedan|(?:i|med) (?:r[oø]d?t|r[oø]tt|blatt?)|min[ea] (?:svar|kommentarer)',
+      'alempana|punaisella|sinisella|vihrealla|vastaukseni|kommenttini',
+      'ponizej|na (?:czerwono|niebiesko|zielono)|moje (?:odpowiedzi|uwagi|komentarze)',
+      'nize|cervene|cervenou|modre|modrou|m(?:oj)?e (?:odpovedi|poznamky|komentare)',
+      'alabb|lejjebb|pirossal|kekkel|valaszaim|mai jos|(?:cu|in) (?:rosu|albastru|verde)|raspunsurile mele',
+      'asag[iı]da|k[iı]rm[iı]z[iı]|yan[iı]tlar[iı]m|cevaplar[iı]m',
+    )}\\b`,
+    'нижче|червоним|синім|моі (?:відповіді|коментарі)|по-долу|в червено|моите (?:отговори|коментари)',
+    'ниже|красным|синим|мои (?:ответы|комментарии)|红色|紅色|红字|赤字',
+  ),
+)
+
 export const DIVIDER_PHRASE_RE = new RegExp(
   anyOf(
     "forwarded message|original message|message d'origine|message dorig|message transfere|message transféré",

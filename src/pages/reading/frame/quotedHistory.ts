@@ -7,6 +7,8 @@ import {
   looksLikeHistoryIntroTierB,
   looksLikeOriginalMessageDivider,
   looksLikeSenderLine,
+  looksLikeSubjectLine,
+  pointsBelow,
 } from '#main/mime/shared/quoteDetection.ts'
 
 const QUOTE = 'blockquote, .gmail_quote, .yahoo_quoted, .protonmail_quote, [data-quote]'
@@ -53,6 +55,7 @@ export function markQuotedHistory(body: HTMLElement, isPlainText: boolean): bool
   const pieces = piecesOf(body, isPlainText ? 'blockquote' : SURE_QUOTE)
   const first = startOfHistory(pieces)
   if (first === 0 || first === pieces.length) return false
+  if (pieces.slice(0, first).some(({ text }) => pointsBelow(folded(text)))) return false
   let start = pieces[first]!.start
   while (start.parentNode !== body && !nodesBefore(start).some(hasContent)) start = start.parentNode!
   const before = nodesBefore(start)
@@ -70,21 +73,29 @@ function startOfHistory(pieces: readonly Piece[]): number {
   return first
 }
 
+/** A timetable has such lines, too, but no subject. */
 function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
   if (!isHeader(pieces[at]!)) return false
   const headers = pieces.slice(at, at + HEADER_LINES).filter(isHeader)
-  return headers.length >= MIN_HEADERS && headers.some(({ text }) => looksLikeSenderLine(folded(text)))
+  const lines = headers.map(({ text }) => folded(text))
+  const sender = lines.findIndex(looksLikeSenderLine)
+  const isDateAbove = sender === 1 && /\d/.test(lines[0]!)
+  const isAtStart = sender === 0 || isDateAbove || (sender > 0 && isDivider(pieces[at - 1]))
+  return isAtStart && lines.length >= MIN_HEADERS && lines.slice(sender).some(looksLikeSubjectLine)
 }
 
 const folded = (text: string) => removeDiacritics(text.toLowerCase())
 
 function isHeader({ text }: Piece): boolean {
   const line = folded(text)
-  return looksLikeHeaderLine(line) || looksLikeSenderLine(line)
+  return looksLikeHeaderLine(line) || looksLikeSenderLine(line) || looksLikeSubjectLine(line)
 }
 
-const isDivider = (piece?: Piece) =>
-  piece !== undefined && (isSeparatorLine(piece.text) || looksLikeOriginalMessageDivider(piece.text))
+/** Also one such as "-----Eva wrote: -----". */
+const isDivider = ({ text } = { text: '' }) =>
+  isSeparatorLine(text) ||
+  looksLikeOriginalMessageDivider(text) ||
+  (text.startsWith('---') && text.endsWith('---'))
 
 /** How many lines at the end say whose words come next. Plain text may have broken them in two. */
 function introLength(pieces: readonly Piece[]): number {
