@@ -3,7 +3,8 @@ import { appEvents } from './browser/appState.ts'
 import { offscreenBrowser, windowBrowser } from './browser/browsers.ts'
 import { GoneError } from './browser/connection.ts'
 import { diedTooOften } from './browser/deaths.ts'
-import { NoWindowsError } from './browser/launch.ts'
+import { findBrowser } from './browser/findBrowser.ts'
+import { ForbiddenError, NoWindowsError } from './browser/launch.ts'
 import { leaveWithoutWindows } from './browser/lifecycle.ts'
 import { type PageTarget, setTimeZoneOf } from './browser/pageTarget.ts'
 import { ShellPage } from './browser/shellPage.ts'
@@ -274,6 +275,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.attach(target, url, this.#backgroundColor)
     if (this.#title) this.page.setTitle(this.#title)
     target.on('painted', () => this.#notePaint(target))
+    target.on('forbidden', () => leaveWithoutWindows(new ForbiddenError(findBrowser() ?? '').message))
     target.on('loaded', () => this.#updateHold())
     target.on('report', report => this.#takeReport(report))
     target.on('refused-to-leave', () => void this.#noteRefusal(target))

@@ -27,14 +27,24 @@ const WINDOWS_PROGRAMS = [
   'Vivaldi\\Application\\vivaldi.exe',
 ]
 
+/** Browsers that their company's policy keeps from drawing the windows. */
+const forbidden = new Set<string>()
+
+/** From now on another browser is found, if there is one. */
+export function passOver(program: string): void {
+  forbidden.add(realpathSync(program))
+}
+
 /** The browser that draws the windows, or null when this computer has none that can. */
 export function findBrowser(
   platform: NodeJS.Platform = process.platform,
   env: NodeJS.ProcessEnv = process.env,
 ): string | null {
   const chosen = env[BROWSER_VARIABLE]
-  if (chosen) return isProgram(chosen) ? chosen : null
-  const programs = places(platform, env).filter(isProgram)
+  if (chosen) return isProgram(chosen) && !forbidden.has(realpathSync(chosen)) ? chosen : null
+  const programs = places(platform, env).filter(
+    place => isProgram(place) && !forbidden.has(realpathSync(place)),
+  )
   return programs.find(program => !isSnap(program)) ?? programs[0] ?? null
 }
 

@@ -1,7 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { Emitter } from '../emitter.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
-import { type LaunchOptions, launch, NoWindowsError, type RunningBrowser } from './launch.ts'
+import { findBrowser, passOver } from './findBrowser.ts'
+import { ForbiddenError, type LaunchOptions, launch, NoWindowsError, type RunningBrowser } from './launch.ts'
 import { loadPageScripts, type PageScripts } from './pageScripts.ts'
 import { PageTarget } from './pageTarget.ts'
 import { releaseProfile } from './profileLock.ts'
@@ -36,6 +37,10 @@ interface NextPage {
 
 const LIGHT_SYSTEM = { features: [{ name: 'prefers-color-scheme', value: 'light' }] }
 const OPEN_TIMEOUT_MS = 10_000
+/** Longer than any browser takes to start. */
+const ANSWERS_WITHIN_MS = 90_000
+/** Once it answers, its first window is there. */
+const GIVES_WINDOW_WITHIN_MS = 10_000
 /** A page that is only busy answers within it, and another window opens the next all the same. */
 const ANSWER_TIMEOUT_MS = 1_000
 /** Somebody may be waiting for this very window, which can open without that. */
@@ -88,13 +93,15 @@ export class BrowserHost extends Emitter<HostEvents> {
 
   /** Settles once the browser answers and its first window exists; fails with what it said when it can't start. */
   start(): Promise<RunningBrowser> {
-    this.#running ??= this.#launch().catch(() => this.#startAgain())
+    this.#running ??= this.#launch().catch(error => this.#startAgain(error))
     return this.#running
   }
 
   /** What ended the browser as it started, such as a lack of memory, may be over at once. */
-  #startAgain(): Promise<RunningBrowser> {
-    this.#running = this.#launch().catch(error => {
+  #startAgain(reason: unknown): Promise<RunningBrowser> {
+    const isLast = reason instanceof ForbiddenError && !findBrowser()
+    this.#running = (isLast ? Promise.reject(reason) : this.#launch()).catch(error => {
+      if (error instanceof ForbiddenError && !isLast) return this.#startAgain(error)
       this.#running = null
       throw error
     })
@@ -204,8 +211,14 @@ export class BrowserHost extends Emitter<HostEvents> {
       : connection.call('Target.setAutoAttach', AUTO_ATTACH)
     // What it then said about itself tells more than the broken pipe.
     ready.catch(() => {})
-    await Promise.race([
-      options.startPage ? firstWindow.promise : ready,
+    const wait = (ms: number) => delay(ms, null, { ref: false })
+    const withheld = ready.then(
+      () => wait(GIVES_WINDOW_WITHIN_MS),
+      () => wait(ANSWERS_WITHIN_MS),
+    )
+    const isForbidden = await Promise.race([
+      (options.startPage ? firstWindow.promise : ready).then(() => false),
+      Promise.race([running.forbidden, withheld, wait(ANSWERS_WITHIN_MS)]).then(() => true),
       running.ended.then(lastWords => {
         throw new NoWindowsError(
           lastWords.includes('is not a snap cgroup')
@@ -217,6 +230,12 @@ export class BrowserHost extends Emitter<HostEvents> {
       }),
     ])
     this.#next = null
+    if (isForbidden) {
+      passOver(options.program)
+      running.process.kill()
+      this.#end()
+      throw new ForbiddenError(options.program)
+    }
     if (options.startPage) {
       this.#untakenWindow = await firstWindow.promise
       this.#starter = this.#untakenWindow

@@ -7,6 +7,16 @@ import { writePreferences } from './preferences.ts'
 /** The app can't have windows, for a reason that the user can do something about. */
 export class NoWindowsError extends Error {}
 
+/** The browser runs and shows an empty window, for ever. */
+export class ForbiddenError extends NoWindowsError {
+  constructor(program: string) {
+    super(
+      `A policy of your organization keeps ${program} from drawing the windows of Pendravell. Ask your ` +
+        'administrator to allow it, or install another browser of the Chromium family.',
+    )
+  }
+}
+
 export interface LaunchOptions {
   program: string
   /** The folder for everything the browser keeps. Two browsers can't share one. */
@@ -25,6 +35,8 @@ export interface RunningBrowser {
   connection: BrowserConnection
   process: ChildProcess
   isDarkened: boolean
+  /** Settles when the browser says that a policy keeps programs from using it. */
+  forbidden: Promise<void>
   /** Settles when the process has ended, with the last lines that it wrote about itself. */
   ended: Promise<string>
 }
@@ -70,6 +82,7 @@ const NOTHING_OF_ITS_OWN = [
 /** Some packages of the browser bring no language but English, and take its owner for an American. */
 const LANGUAGE = process.platform === 'linux' ? [`--accept-lang=${systemLocale()}`] : []
 
+const FORBIDDEN = 'remote debugging is disallowed'
 const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300
 
@@ -95,8 +108,10 @@ export function launch(options: LaunchOptions): RunningBrowser {
     },
   )
   let lastWords = ''
+  const forbidden = Promise.withResolvers<void>()
   child.stderr?.on('data', chunk => {
     lastWords = (lastWords + chunk).slice(-LAST_WORDS)
+    if (lastWords.includes(FORBIDDEN)) forbidden.resolve()
   })
   const ended = new Promise<string>(resolve => {
     child.once('error', error => resolve(error.message))
@@ -108,6 +123,7 @@ export function launch(options: LaunchOptions): RunningBrowser {
     connection: new BrowserConnection(child.stdio[3] as Writable, child.stdio[4] as Readable),
     process: child,
     isDarkened: options.isDarkened === true,
+    forbidden: forbidden.promise,
     ended,
   }
 }

@@ -64,6 +64,23 @@ test('an app that can have no windows says why and leaves with its own exit code
   }
 })
 
+test('where a policy forbids a browser to draw the windows, the next one does, or the app says why', async t => {
+  const folder = join(bus.folder, 'managed')
+  const managed = join(folder, 'chromium')
+  mkdirSync(folder)
+  const refusal = 'DevTools remote debugging is disallowed by the system admin.'
+  writeFileSync(managed, `#!/bin/sh\necho '${refusal}' >&2\nexec sleep 60\n`, { mode: 0o755 })
+  const profile = join(folder, 'profile')
+  const alone = start(profile, { PENDRAVELL_BROWSER: managed })
+  t.after(() => alone.stop())
+  assert.equal(await alone.ended(), 69)
+  assert.match(alone.output(), /A policy of your organization keeps .*chromium from drawing/)
+
+  const app = start(profile, { PATH: `${folder}:${process.env.PATH}` })
+  t.after(() => app.stop())
+  await app.says('ready')
+})
+
 test('a second start hands its arguments to the first, and a killed one blocks nobody', async t => {
   // Longer than the address of a socket may be.
   const profile = join(bus.folder, 'a profile with a long name '.repeat(5))

@@ -27,6 +27,8 @@ type TargetEvents = {
   'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
   /** The main document at this address may not be loaded; the old one stays. */
   refused: [url: string]
+  /** A policy keeps the browser from showing the app's pages. */
+  forbidden: []
   /** A new document has taken the place of the old one. */
   navigated: [url: string, frameId: string]
   'address-changed': []
@@ -43,6 +45,8 @@ type TargetEvents = {
   /** The window is closed, or its browser has ended. */
   gone: [reason: 'closed' | 'browser-ended']
 }
+
+const FORBIDDEN = 'net::ERR_BLOCKED_BY_ADMINISTRATOR'
 
 interface Frame {
   url: string
@@ -176,7 +180,11 @@ export class PageTarget extends Emitter<TargetEvents> {
   async navigateAhead(url: string): Promise<void> {
     if (url.startsWith('https:')) {
       this.mayReceive = this.#prepared
-      this.tell('Page.navigate', { url })
+      const setOut = this.call<{ errorText?: string }>('Page.navigate', { url })
+      setOut.then(
+        ({ errorText }) => errorText === FORBIDDEN && this.emit('forbidden'),
+        () => {},
+      )
       const isLate = delay(PREPARED_WITHIN_MS, true, { ref: false })
       if (!(await Promise.race([this.#prepared.then(() => false), isLate]))) return
       // A browser may keep commands from a page that is being left, and each would wait for the other.
