@@ -5,10 +5,10 @@ import { spelling } from './spelling.ts'
 test('words are checked and corrected in the chosen languages', async () => {
   assert.deepEqual(await spelling.misspelledAmong(['recieve']), [])
   spelling.setLanguages(['en-US'])
-  assert.deepEqual(await spelling.misspelledAmong(['receive', 'recieve', 'Pendravell']), [
-    'recieve',
-    'Pendravell',
-  ])
+  assert.deepEqual(
+    await spelling.misspelledAmong(['receive', 'colour', 'color', 'travelled', 'recieve', 'Pendravell']),
+    ['recieve', 'Pendravell'],
+  )
   assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
   assert.equal(await spelling.suggestionsFor('receive'), null)
   assert.deepEqual(await spelling.misspelledAmong(['שלום', 'Привіт']), [])

@@ -5,8 +5,8 @@ import { findAppFolder } from './browser/appFolder.ts'
 import type { Dictionary, SpellingAnswer, SpellingQuestion } from './spellingThread.ts'
 import { workerEntry } from './workerEntry.ts'
 
-/** The packages that are named otherwise than their language. */
-const PACKAGES: Record<string, string> = { en: 'en-US', pt: 'pt-BR' }
+/** The packages that are named otherwise than their language. English takes American and British words. */
+const PACKAGES: Record<string, string> = { en: 'en-US', 'en-gb': 'en-US', pt: 'pt-BR' }
 
 let isEnabled = true
 let languages: string[] = []
@@ -26,7 +26,7 @@ export const spelling = {
   setOwnWords(words: string[]): void {
     ownWords = words
   },
-  availableLanguages: () => findDictionaries().map(({ language }) => language),
+  availableLanguages: () => [...new Set(findDictionaries().map(({ language }) => language))],
 
   /** Null for a word that is right in one of the languages, or when nothing is known of it. */
   suggestionsFor: (word: string): Promise<string[] | null> => ask({ word }),

@@ -7,7 +7,7 @@ import { type Hunspell, type HunspellFactory, loadModule } from 'hunspell-asm'
 const MAX_SUGGESTIONS = 5
 
 export interface Dictionary {
-  /** As the app names it, such as "de" or "en-US". */
+  /** As the app names it, such as "de" or "en-US". Several dictionaries may serve one. */
   language: string
   /** Path without its ending. */
   file: string
@@ -64,17 +64,15 @@ function teach(checker: Hunspell, ownWords: string[]): void {
   taught.set(checker, new Set(ownWords))
 }
 
-function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {
-  const opened = checkers.get(language) ?? loadChecker(language, file)
-  checkers.set(language, opened)
+function openDictionary({ file }: Dictionary): Promise<Hunspell> {
+  const opened = checkers.get(file) ?? loadChecker(file)
+  checkers.set(file, opened)
   return opened
 }
 
-async function loadChecker(language: string, file: string): Promise<Hunspell> {
+async function loadChecker(file: string): Promise<Hunspell> {
   library ??= loadModule()
   const { mountBuffer, create } = await library
-  const [rules, words] = ['aff', 'dic'].map(ending =>
-    mountBuffer(readFileSync(`${file}.${ending}`), `${language}.${ending}`),
-  )
+  const [rules, words] = ['aff', 'dic'].map(ending => mountBuffer(readFileSync(`${file}.${ending}`)))
   return create(rules!, words!)
 }

@@ -85,6 +85,8 @@ export function writeAboveSignature(squire: Squire, { target, clientY }: MouseEv
   const last = root.lastElementChild
   if (target !== root || !last?.matches('[data-signature]') || clientY < last.getBoundingClientRect().bottom)
     return
+  // The end of a selection that was drawn with the mouse is a click, too.
+  if (!squire.getSelection().collapsed) return
   if (!last.previousElementSibling) squire.modifyDocument(() => last.before(squire.createDefaultBlock()))
   const end = root.ownerDocument.createRange()
   end.selectNodeContents(last.previousElementSibling!)

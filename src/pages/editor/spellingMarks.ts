@@ -40,7 +40,10 @@ export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => voi
         range.setEnd(node, start + text.length)
         return range
       })
-    frame.CSS.highlights.set('misspelled', new frame.Highlight(...ranges))
+    const marks = new frame.Highlight(...ranges)
+    // Screen readers say it.
+    marks.type = 'spelling-error'
+    frame.CSS.highlights.set('misspelled', marks)
   }
 
   return () => {

@@ -33,6 +33,7 @@ export async function askForFolder(): Promise<void> {
   const folder = await showDialog<FolderRecord>(FolderPicker, {
     title: t('mailCommands.goToFolder').replace('…', ''),
     verb: t('reading.files.open'),
+    onlyExisting: true,
   })
   if (folder) openView(folderView(folder))
 }
