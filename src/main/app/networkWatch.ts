@@ -3,6 +3,7 @@ import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { closeLostConnections } from '#main/connections/lostWays.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { retireOnDemandClientsAfterWake } from '#main/connections/onDemandConnection.ts'
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
@@ -14,6 +15,7 @@ import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
 import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
 import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { endWaitsOfCutOffs } from '#main/sending/outbox/putOff.ts'
@@ -28,6 +30,8 @@ import { power } from '#platform/power.ts'
 const CRYPTO_FOLLOW_UP_MS = 10_000
 /** After a wake, the sync comes behind the live connections that are rebuilt. */
 const WAIT_CONNECTED_MS = 10_000
+const WAY_CHECK_MS = 2_000
+const NEW_WAY_GRACE_MS = 15_000
 
 const catchUp = createConnectivityCatchUp({
   replayPendingWork,
@@ -63,6 +67,13 @@ export function startNetworkMonitor(): void {
     broadcast('network:status-changed', networkStatus())
     if (isOnline && !isLeaving()) void catchUp()
   })
+  trackCron(runEvery(WAY_CHECK_MS, 'look at the ways to the servers', catchUpOverNewWay))
+}
+
+/** As after a sleep: whoever has lost connections to a change of Wi-Fi or VPN gets new ones, and the news. */
+async function catchUpOverNewWay(): Promise<void> {
+  if (!(await closeLostConnections()) || isLeaving()) return
+  if (await networkMonitor.checkWithGrace(NEW_WAY_GRACE_MS)) void catchUp()
 }
 
 export function startWakeHandling(): void {

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import type { ImapFlow } from 'imapflow'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { imapGate, noteSignedIn, type SignInPause } from './AccountSignInGate.ts'
@@ -8,6 +9,7 @@ import {
   isImapConnectionClosed,
 } from './imapErrors.ts'
 import { closeQuietly } from './imapOwnedClient.ts'
+import { followWay } from './lostWays.ts'
 import { networkMonitor } from './NetworkMonitor.ts'
 import { staleTokenError } from './staleTokens.ts'
 
@@ -32,6 +34,7 @@ export function guardConnect(client: ImapFlow, accountId: number, credentials: M
       throw error
     }
     noteSignedIn(accountId)
+    followWay((client as unknown as { socket: Socket }).socket)
   }
 }
 

@@ -2,10 +2,10 @@ import { connect } from 'node:net'
 
 /** Resolves once the server takes a connection, over which nothing is sent. */
 export async function reachServer(
-  { host, port }: { host: string; port: number },
+  { host, port, localAddress }: { host: string; port: number; localAddress?: string },
   limitMs: number,
 ): Promise<void> {
-  const socket = connect({ host, port, timeout: limitMs })
+  const socket = connect({ host, port, localAddress, timeout: limitMs })
   try {
     await new Promise<void>((resolve, reject) => {
       socket.once('connect', resolve)

@@ -1,0 +1,73 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import { isIPv6, type Socket } from 'node:net'
+import { networkInterfaces } from 'node:os'
+import { reachServer } from './reachServer.ts'
+
+// After a change of Wi-Fi or VPN, connections are dead without a word. It shows in that the system would now send to
+// their server through another interface. A new address, such as one that a lease or IPv6's privacy brings, leaves
+// that as it is.
+
+const REACH_TIMEOUT_MS = 5_000
+
+/** Each with the address from which the system sends to its server. */
+const followed = new Map<Socket, string>()
+let isLooking = false
+
+export function followWay(socket: Socket): void {
+  if (socket.destroyed || !socket.localAddress) return
+  followed.set(socket, socket.localAddress)
+  socket.once('close', () => followed.delete(socket))
+}
+
+/** Closes the connections whose way to the server is lost, and returns whether there were any. */
+export async function closeLostConnections(): Promise<boolean> {
+  if (isLooking) return false
+  isLooking = true
+  try {
+    const lost = await Promise.all([...followed.keys()].map(closeIfLost))
+    return lost.includes(true)
+  } finally {
+    isLooking = false
+  }
+}
+
+async function closeIfLost(socket: Socket): Promise<boolean> {
+  const { localAddress, remoteAddress: host, remotePort: port } = socket
+  if (!localAddress || !host || !port) return false
+  const address = await sourceAddress(host, port)
+  // Without any way the connection may live on: it does if the same network comes back.
+  if (!address || address === followed.get(socket)) return false
+  if (interfaceOf(address) !== interfaceOf(localAddress)) {
+    // Some systems leave open connections on their old way, and only new ones take the other.
+    const isOpen = await reachServer({ host, port, localAddress }, REACH_TIMEOUT_MS).then(
+      () => true,
+      () => false,
+    )
+    if (!isOpen) {
+      socket.destroy()
+      return true
+    }
+  }
+  if (followed.has(socket)) followed.set(socket, address)
+  return false
+}
+
+/** Sends nothing: connecting such a socket only has the system choose the way. */
+async function sourceAddress(host: string, port: number): Promise<string | null> {
+  const socket = createSocket(isIPv6(host) ? 'udp6' : 'udp4')
+  try {
+    socket.connect(port, host)
+    await once(socket, 'connect')
+    return socket.address().address
+  } catch {
+    return null
+  } finally {
+    socket.close()
+  }
+}
+
+function interfaceOf(address: string): string | undefined {
+  const interfaces = Object.entries(networkInterfaces())
+  return interfaces.find(([, addresses]) => addresses?.some(one => one.address === address))?.[0]
+}
