@@ -135,3 +135,23 @@ test('files and places to save are chosen in the dialogs of the system', async (
   process.env.PATH = PATH
   assert.equal(told, 1)
 })
+
+test('a field for files opens the dialog of the system, and takes what was chosen there', async () => {
+  writeFileSync(join(shell.bus.folder, 'home', 'x'), 'x')
+  dialogs.serveFileFields(() => 'For the field')
+  // One outside the document, which nobody else holds.
+  shell.page(
+    'field',
+    `<button onclick="const field = Object.assign(document.createElement('input'), { type: 'file' })
+      field.onchange = () => { window.chosen = field.files[0].name }
+      field.oncancel = () => { window.chosen = 'none' }
+      field.click()">Choose</button>`,
+  )
+  const { click, until } = shell.hands(await shell.open('field'))
+  await click('button', 'Choose')
+  await answerSystemDialog('For the field', 'asciitilde', 'slash', 'x', 'Return')
+  await until(`window.chosen === 'x'`)
+  await click('button', 'Choose')
+  await answerSystemDialog('For the field', 'Escape')
+  await until(`window.chosen === 'none'`)
+})

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
-import { pathOf } from './browser/appState.ts'
+import { appEvents, pathOf } from './browser/appState.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import type { ShellPage } from './browser/shellPage.ts'
@@ -37,6 +37,12 @@ export const dialogs: Dialogs = {
     )
     if (path) lastFolders.set('lastSaveFolder', dirname(path))
     return path
+  },
+  serveFileFields(title) {
+    appEvents.on('window-created', window => {
+      const page = window.page as ShellPage
+      page.onFileField = wish => dialogs.showOpen({ ...wish, title: title() })
+    })
   },
   refuseFilesWhile(test) {
     refusesFiles = test

@@ -459,6 +459,8 @@ export interface Dialogs {
     buttonLabel?: string
     filters?: FileFilter[]
   }): Promise<string | null>
+  /** Gives the fields for files in windows that open from now on the same dialogs. */
+  serveFileFields(title: () => string): void
   /** Files that are chosen while the test holds count as cancelled. */
   refuseFilesWhile(test: () => boolean): void
   /** Tells the user why no dialog comes; the choice counts as cancelled. */

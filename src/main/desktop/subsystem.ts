@@ -53,6 +53,7 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
       }),
     )
     dialogs.keepLastFoldersIn(store)
+    dialogs.serveFileFields(() => t('mainProcess.fileDialog.chooseFiles'))
     provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
   },
 }

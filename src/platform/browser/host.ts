@@ -435,6 +435,7 @@ const PAGE_EVENTS = [
   'Page.navigatedWithinDocument',
   'Page.frameStartedLoading',
   'Page.lifecycleEvent',
+  'Page.fileChooserOpened',
   'Page.javascriptDialogOpening',
   'Runtime.executionContextCreated',
   'Runtime.executionContextDestroyed',

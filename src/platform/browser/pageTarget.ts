@@ -4,6 +4,7 @@ import type { ShellFunctions, ShellReport } from '../page/reports.ts'
 import type { Page, PagePreferences, Preventable } from '../types.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
 import { ContextPosts } from './contextPosts.ts'
+import type { FileField } from './fileField.ts'
 import type { PageScripts } from './pageScripts.ts'
 import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
 
@@ -39,6 +40,7 @@ type TargetEvents = {
   shown: []
   /** The document refused to be closed or left. */
   'refused-to-leave': []
+  'file-field': [field: FileField]
   console: [text: string]
   'bridge-failed': [reason: string]
   crashed: []
@@ -158,6 +160,7 @@ export class PageTarget extends Emitter<TargetEvents> {
     }
     if (preferences.bridge) this.#addBridge(preferences.bridge, preferences.bridgeArguments)
     this.#prepared = this.call('Page.enable')
+    this.tell('Page.setInterceptFileChooserDialog', { enabled: true })
     this.#prepared.catch(() => {})
     if (this.#beginsLate) this.mayReceive = this.#prepared
   }
@@ -352,6 +355,7 @@ export class PageTarget extends Emitter<TargetEvents> {
       this.tell('Page.handleJavaScriptDialog', { accept })
       if (!accept) this.emit('refused-to-leave')
     },
+    'Page.fileChooserOpened': field => void this.emit('file-field', field),
     'Runtime.executionContextCreated': ({ context: info }, sessionId) => {
       const { frameId, isDefault } = info.auxData
       const world = isDefault ? '' : info.name

@@ -1,5 +1,7 @@
 /** The parts of the browser's own protocol that the shell listens to. */
 
+import type { FileField } from './fileField.ts'
+
 export interface TargetInfo {
   targetId: string
   type: string
@@ -63,6 +65,7 @@ type Params = {
   'Page.navigatedWithinDocument': { frameId: string; url: string }
   'Page.frameStartedLoading': { frameId: string }
   'Page.lifecycleEvent': { frameId: string; name: string }
+  'Page.fileChooserOpened': FileField
   'Page.javascriptDialogOpening': { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' }
   'Runtime.executionContextCreated': { context: ContextInfo }
   'Runtime.executionContextDestroyed': { executionContextId: number }

@@ -11,6 +11,7 @@ import type {
   PagePreferences,
   RequestEvent,
 } from '../types.ts'
+import { fillFileField } from './fileField.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
 
 type Post = [kind: 'request' | 'message' | 'path', id: number, channel: string, args: unknown[]]
@@ -68,6 +69,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   pointer = { screenX: 0, screenY: 0 }
   onUnusedKey: (input: KeyInput) => void = () => {}
   onApplicationMenu: () => void = () => {}
+  onFileField: Parameters<typeof fillFileField>[2] = async () => null
   /** A page without a place in the browser has been given something to load. */
   onUnplacedLoad: () => void = () => {}
   #target = Promise.withResolvers<PageTarget>()
@@ -116,6 +118,11 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(target, report, frame))
     target.on('post', (post, frame, context) => void this.#takePost(target, post as Post, frame, context))
+    target.on('file-field', field => {
+      fillFileField(target, field, this.onFileField).catch(error =>
+        console.warn('No files were chosen:', error),
+      )
+    })
     target.on('console', text => this.emit('console-message', text))
     target.on('bridge-failed', reason => this.emit('bridge-failed', reason))
     this.#target.resolve(target)
