@@ -1,4 +1,3 @@
-import type { LocalTransferSkip } from '#main/actions/channels.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkJobResult, BulkSkip } from '#main/triage/channels.ts'
 
@@ -37,10 +36,6 @@ export interface RuleFolderPreview {
   previewId?: string
 }
 
-export type RuleFolderResult = BulkJobResult & {
-  localLeftOut?: { count: number; skipped?: LocalTransferSkip[] }
-}
-
 export interface FolderRunRequest {
   ruleId: string
   mailboxId: string
@@ -62,9 +57,7 @@ export interface AutomationRequests {
   /** Answers when the run has ended. Progress and cancel are those of every bulk job. */
   'automation-rules:run-on-folder': (
     request: FolderRunRequest & { jobId: string; previewId?: string },
-  ) =>
-    | RuleFolderResult
-    | { jobId: string; error: FolderRunRefusal | 'invalid' | 'busy' | 'offline' | 'failed' }
+  ) => BulkJobResult | { jobId: string; error: FolderRunRefusal | 'invalid' | 'busy' | 'offline' | 'failed' }
 }
 
 export interface AutomationEvents {

@@ -1,4 +1,4 @@
-import type { UnavailableAccount } from '#main/actions/channels.ts'
+import type { LocalTransferSkip, UnavailableAccount } from '#main/actions/channels.ts'
 import type { SearchCriteria } from '#main/search/query/channels.ts'
 
 export interface Snooze {
@@ -214,7 +214,8 @@ export interface BulkJobResult {
   skipped?: BulkSkip[]
   stoppedOffline?: true
   extra?: Record<string, number>
-  localLeftOut?: { count: number }
+  /** What did not go into Local Folders. */
+  localLeftOut?: { count: number; skipped?: LocalTransferSkip[] }
   /** Mails that Gmail's archive leaves where they are; no failures. */
   keptInPlace?: number
   deleted?: number

@@ -23,7 +23,9 @@ export function file(target: CommandTarget, role: MoveRole): Promise<void> {
 
 export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord): Promise<void> {
   const { wholeView } = selected
-  if (wholeView && !isLocal(folder.mail_account_id)) return runOnWholeView(wholeView, 'move', folder)
+  // Within Local Folders, it needs no server and can be undone.
+  const isAllHere = [folder, ...selected.leads].every(({ mail_account_id: id }) => isLocal(id))
+  if (wholeView && !isAllHere) return runOnWholeView(wholeView, 'move', folder)
   const target = await agreedTarget(wholeView ? await wholeView.loadRows() : selected)
   // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
   const role = folderRole(folder)

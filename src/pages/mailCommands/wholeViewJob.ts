@@ -1,4 +1,5 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
+import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkAction, BulkScope } from '#main/triage/channels.ts'
@@ -8,7 +9,7 @@ import { folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
-import { confirmDeletion, marksAsReadFirst } from './moveMails.ts'
+import { confirmDeletion, isLocal, marksAsReadFirst } from './moveMails.ts'
 import type { WholeView } from './target.ts'
 import { forgetUndoSteps } from './undoSteps.ts'
 
@@ -80,17 +81,23 @@ export async function runOnWholeView(
       return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
     }
     if (action === 'trash') view.deselect()
-    const { done, total, failed, queued, passedOver = 0, skipped = [], stoppedOffline } = result
+    const { done, total, failed, queued, passedOver = 0, skipped = [], localLeftOut, stoppedOffline } = result
+    // The first of these sentences gives the number.
+    const localReasons = localTransferMessages(
+      { skipped: localLeftOut?.skipped ?? [], keptPids: [] },
+      t,
+    ).slice(1)
     const counts = t('mailList.scopeSelection.finished', {
       done: formatCount(done),
       total: formatCount(total + passedOver),
     })
     const problems = [
       ...bulkSkipSentences(skipped, t),
+      ...localReasons,
       stoppedOffline && t('mailList.scopeSelection.refused.offline'),
       passedOver > 0 && t('mailList.scopeSelection.refused.busy'),
       queued && counted('mailActions.toasts.retryLater', queued),
-      failed > 0 && skipped.length === 0 && t('mailCommands.moveFailedAdvice'),
+      failed > 0 && skipped.length + localReasons.length === 0 && t('mailCommands.moveFailedAdvice'),
     ].filter(Boolean)
     if (problems.length > 0) toast.warning(problems.join(' '), counts)
     else toast.success(doneText(action, done, folder) ?? counts)
@@ -138,7 +145,9 @@ function confirmJob(action: BulkAction, count: number, folder: FolderRecord | un
   const command = t('messageContextMenu.moveToInbox')
   const wayBack = putsAway(action)
     ? t('mailList.scopeSelection.wayBack', { command })
-    : t('mailList.scopeSelection.noUndo')
+    : folder && isLocal(folder.mail_account_id)
+      ? t('mailCommands.leaveServerText')
+      : t('mailList.scopeSelection.noUndo')
   const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${question}`, { count: formatCount(count) }),

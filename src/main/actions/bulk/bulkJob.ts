@@ -12,11 +12,14 @@ import type {
   BulkSkip,
   CustomBulkAction,
 } from '#main/triage/channels.ts'
+import type { LocalTransferSkip } from '../channels.ts'
 import { noteRunningMove, trackActiveMovePids } from '../move/activeMoves.ts'
+import { addLocalTransferSkip } from '../shared/localFolderTransfer.ts'
 import {
   type BuiltInWork,
   type BulkJobGroup,
   buildGroups,
+  type ChunkCounts,
   type ChunkOutcome,
   type ChunkWork,
   chunksOf,
@@ -69,6 +72,7 @@ interface Run {
     number
   >
   skipped: BulkSkip[]
+  localSkips: LocalTransferSkip[]
   releaseMovingMark?: () => void
   endMove?: () => void
 }
@@ -100,6 +104,7 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
     stoppedOffline: false,
     counts: { total: 0, done: 0, failed: 0, queued: 0, passedOver: 0, keptInPlace: 0, deleted: 0, groups: 0 },
     skipped: [],
+    localSkips: [],
   }
   running.set(jobId, run)
   let hasCrashed = false
@@ -252,9 +257,16 @@ function targetOf(job: BulkJob) {
 }
 
 /** Mails that were not run are counted nowhere. */
-function countChunk({ counts }: Run, group: BulkJobGroup, size: number, outcome: ChunkOutcome): void {
-  const { notRun, queued, failed } =
-    typeof outcome === 'boolean' ? { notRun: 0, queued: 0, failed: outcome ? 0 : size } : outcome
+function countChunk(
+  { counts, localSkips }: Run,
+  group: BulkJobGroup,
+  size: number,
+  outcome: ChunkOutcome,
+): void {
+  const chunk: ChunkCounts = typeof outcome === 'boolean' ? { failed: outcome ? 0 : size } : outcome
+  const { notRun, queued, failed } = chunk
+  for (const { reason, count, accountName } of chunk.localSkips ?? [])
+    addLocalTransferSkip(localSkips, reason, count, accountName)
   let done = size
   const take = (count = 0) => {
     const taken = Math.min(Math.max(Math.floor(count) || 0, 0), done)
@@ -293,9 +305,10 @@ function reportProgress(
   })
 }
 
-function resultOf({ job, counts, state, stoppedOffline, skipped }: Run): BulkJobResult {
+function resultOf({ job, counts, state, stoppedOffline, skipped, localSkips }: Run): BulkJobResult {
   const { total, done, failed, ...optionalCounts } = counts
-  const { extra = {}, skipped: others = [], localLeftOut } = job.custom?.report?.() ?? {}
+  const leftOut = { count: localSkips.reduce((sum, { count }) => sum + count, 0), skipped: localSkips }
+  const { extra = {}, skipped: others = [], localLeftOut = leftOut } = job.custom?.report?.() ?? {}
   for (const skip of others) addSkip(skipped, skip)
   return {
     jobId: job.jobId,
@@ -307,6 +320,6 @@ function resultOf({ job, counts, state, stoppedOffline, skipped }: Run): BulkJob
     ...(skipped.length > 0 && { skipped }),
     ...(stoppedOffline && { stoppedOffline }),
     ...(Object.keys(extra).length > 0 && { extra }),
-    ...(localLeftOut && localLeftOut.count > 0 && { localLeftOut }),
+    ...(localLeftOut.count > 0 && { localLeftOut }),
   }
 }

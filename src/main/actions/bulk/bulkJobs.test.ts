@@ -4,6 +4,7 @@ import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contac
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { BulkJobResult, BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
@@ -143,6 +144,19 @@ test('a job over a whole view leaves alone what has come since the user was aske
   assert.partialDeepStrictEqual(await remove('Trash', 'all'), { total: 1, deleted: 1 })
   assert.partialDeepStrictEqual(await remove('INBOX', 'unread'), { total: 0 })
   assert.deepEqual(await counts('INBOX', 'Trash'), [2, 1])
+})
+
+test('everything in a view goes into Local Folders as one job, which outlives a cut line', async () => {
+  const { account, counts, inbox } = await accountWith({ INBOX: Array(60).fill([]) })
+  const kept = ensureLocalMailboxPath(['Kept'])
+  assert.ok(kept.ok)
+  const { accountId: toMailAccountId, path: toMailboxPath } = kept
+  account.proxy.onCommand(/ UID FETCH .*BODY/, { cut: 'before' }, 1)
+  assert.partialDeepStrictEqual(
+    await run({ scope: inbox, action: 'move', target: { toMailAccountId, toMailboxPath } }),
+    { done: 60, failed: 0 },
+  )
+  assert.deepEqual(await counts('INBOX'), [0])
 })
 
 test('a mail that is deleted while its job waits for it makes no failure of the others', async () => {

@@ -1,5 +1,4 @@
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { newestPid } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type {
@@ -93,7 +92,7 @@ function isValidBulkScope(scope: BulkScope | null | undefined): scope is BulkSco
 function validTarget(target: BulkTarget | null | undefined): BulkTarget | null {
   const toMailAccountId = Number(target?.toMailAccountId)
   if (!isText(target?.toMailboxPath) || !Number.isFinite(toMailAccountId)) return null
-  return isLocalMailAccount(toMailAccountId) ? null : { toMailAccountId, toMailboxPath: target.toMailboxPath }
+  return { toMailAccountId, toMailboxPath: target.toMailboxPath }
 }
 
 function normalizeBulkScopeGrouping(grouping: ListGrouping | undefined): BulkScopeGrouping | null {

@@ -6,6 +6,7 @@ import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
+import type { LocalTransferSkip } from '../channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { moveMessagesToInboxMailbox } from '../move/inboxMove.ts'
@@ -31,6 +32,8 @@ export interface ChunkCounts {
   notRun?: number
   queued?: number
   failed?: number
+  /** Why mails did not go into Local Folders. */
+  localSkips?: LocalTransferSkip[]
 }
 
 /** A boolean speaks for the whole chunk. */
@@ -154,15 +157,19 @@ async function moveChunk(
   { toMailAccountId, toMailboxPath }: BulkTarget,
   options: Parameters<typeof moveMessagesToMailboxWithOutcome>[3],
 ): Promise<ChunkCounts> {
-  const outcome = await moveMessagesToMailboxWithOutcome(
-    chunk.map(moveItemOf),
-    toMailAccountId,
-    toMailboxPath,
-    options,
-  )
+  const move = (refs: ScopeMailRef[]) =>
+    moveMessagesToMailboxWithOutcome(refs.map(moveItemOf), toMailAccountId, toMailboxPath, options)
+  let outcome = await move(chunk)
+  // After a closed lid, the line is found dead in the middle of a chunk.
+  const lost = new Set(outcome.partial?.keptPids)
+  if (lost.size > 0 && !options?.signal?.aborted)
+    outcome = await move(chunk.filter(({ pid }) => lost.has(pid)))
+  const { partial, notRunPids, queuedPids, failedPids } = outcome
+  const failed = partial?.keptPids ?? failedPids
   return {
-    notRun: outcome.notRunPids?.length,
-    queued: outcome.queuedPids?.length,
-    failed: outcome.ok ? outcome.failedPids?.length : chunk.length,
+    notRun: notRunPids?.length,
+    queued: queuedPids?.length,
+    failed: outcome.ok || partial ? failed?.length : chunk.length,
+    localSkips: partial?.skipped,
   }
 }

@@ -1,11 +1,11 @@
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { Translator } from '#main/queue/shared/moveRefusal.ts'
-import type { RuleFolderResult } from '../channels.ts'
+import type { BulkJobResult } from '#main/triage/channels.ts'
 
 /** What came of a rule's run over a folder, for its dialog or, when that is gone, for a notice. */
 export function folderRunSentences(
-  { done, total, failed, cancelled, skipped, stoppedOffline, extra = {}, localLeftOut }: RuleFolderResult,
+  { done, total, failed, cancelled, skipped, stoppedOffline, extra = {}, localLeftOut }: BulkJobResult,
   t: Translator,
   format: (count: number) => string = String,
 ): string[] {
