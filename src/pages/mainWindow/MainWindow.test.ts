@@ -75,8 +75,13 @@ test('a refused password is told of at once, and the notice leads to its field',
 
 test('the folders are one stop of the Tab key, and an account closes over its folders', async () => {
   const pauses = () => [{ accountId: 2, cause: 'reauth-required' as const }]
+  const opened: unknown[] = []
   const page = await pages.open({
-    answers: { ...answers, 'mail-account:sign-in-pauses': pauses },
+    answers: {
+      ...answers,
+      'mail-account:sign-in-pauses': pauses,
+      'open-settings-window': place => void opened.push(place),
+    },
     width: 1500,
   })
   await page.sees('treeitem', 'Studio')
@@ -94,6 +99,8 @@ test('the folders are one stop of the Tab key, and an account closes over its fo
   assert.equal(await focused(), 'All Inboxes')
   await page.press('Tab')
   assert.equal(await page.evaluate('document.activeElement.role'), 'separator')
+  await page.click('button', 'Sign in again')
+  await eventually(() => opened.includes('accounts/2'), 'the sign-in of the account opens')
   await page.close()
 })
 

@@ -48,10 +48,10 @@ export function followSignIns(): void {
   })
 }
 
-/** Leads to the one field that is wrong, or to the account's settings where it takes more than that. */
+/** Leads to the one field that is wrong, or to the account's sign-in where it takes more than that. */
 export async function mendAccount(accountId: number): Promise<void> {
   const isRefused = useMailAccounts().problems.value.get(accountId) === 'auth-rejected'
   const summary = isRefused ? await window.emailAPI.getMailAccountCredentialsSummary(accountId) : undefined
   if (summary?.sharesPassword && !summary.usesOAuth) return showDialog(PasswordDialog, { summary })
-  await window.windowAPI.openSettingsWindow('accounts')
+  await window.windowAPI.openSettingsWindow(`accounts/${accountId}`)
 }

@@ -289,6 +289,10 @@ test('an expired sign-in is shown with its way back, and a wrong account is name
     },
   })
   await page.click('button', 'Personal The sign-in has expired. Sign in again.')
+  // As the main window asks for it, over whatever is open.
+  await page.push('navigate-settings-page', 'accounts')
+  await page.sees('button', 'Personal The sign-in has expired. Sign in again.')
+  await page.push('navigate-settings-page', `accounts/${personal.id}`)
   await page.click('button', 'Sign in again')
   await page.until(
     `document.body.innerText.includes('does not open the mailbox of ${personal.email_address}')`,
