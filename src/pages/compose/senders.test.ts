@@ -337,6 +337,22 @@ test('after an undo, the button says that the conversation is still to be archiv
   await page.close()
 })
 
+test('an undo right behind "Send" takes the mail back, though the window still has the keys', async () => {
+  const page = await openToSend()
+  const scheduled = Promise.withResolvers<{ ok: true; sendId: string }>()
+  page.answers['schedule-delayed-send'] = () => scheduled.promise
+  page.answers['cancel-delayed-send'] = () => ({ ok: true })
+  const mail = { type: 'new', to: ['tom@example.org'], subject: 'Hello', mailAccountId: 1 } as const
+  await page.push('init-compose-mail-data', mail)
+  await page.until(`document.querySelector('.chip')`)
+  for (const key of ['Control+Enter', 'Control+z']) await page.press(key)
+  scheduled.resolve({ ok: true, sendId: '7' })
+  const undone = () => page.calls.find(([channel]) => channel === 'cancel-delayed-send')
+  await eventually(undone, 'the mail is taken back')
+  assert.deepEqual(undone(), ['cancel-delayed-send', '7'])
+  await page.close()
+})
+
 test('whoever closes a mail that waited in the outbox hears that it will not be sent', async () => {
   const page = await openToSend()
   await page.push('init-compose-mail-data', takenBack({ body: 'Yes' }))

@@ -22,6 +22,10 @@ import { translate } from './translate.ts'
 
 let failureToast = 0
 
+let undo = Promise.withResolvers<void>()
+/** For the key that is pressed right behind "Send": it still comes to this window, and not to the one that counts down. */
+export const undoSend = () => undo.resolve()
+
 /**
  * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
  * with photos would be stored twice.
@@ -46,6 +50,7 @@ export async function sendMail(
 
   const shown = protection.value
   phase.value = 'sending'
+  undo = Promise.withResolvers()
   try {
     if (!(await confirmSubject())) return
     window.windowAPI.noteSendBegan()
@@ -127,6 +132,7 @@ async function submit(submitted: SubmittedMail): Promise<void> {
   if (delaySeconds > 0) {
     const scheduled = await window.smtpAPI.scheduleDelayedSend({ ...submitted, delaySeconds })
     if (!scheduled.ok) throw new Error(scheduled.error)
+    void undo.promise.then(() => window.smtpAPI.cancelDelayedSend(scheduled.sendId))
     return closeWindow()
   }
   const outcome = await sendAtOnce(submitted)
