@@ -702,6 +702,15 @@ for (const [what, folder, headers] of [
   })
 }
 
+test('a mail that waited while its draft was moved to the trash on another device asks before it leaves', async t => {
+  const { account, pid } = await accountWithDraft(t)
+  addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+  db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+  await (await account.other('Drafts')).messageMove('1:*', 'Trash')
+  assert.deepEqual([await processOutbox(), account.smtp.received.length], [0, 0])
+  assert.match(getOutboxItems()[0]!.last_error!, /draft was deleted/)
+})
+
 for (const folder of ['Sent', 'Drafts']) {
   test(`a mail that waited asks before it leaves when its draft lies in ${folder} with another recipient and subject`, async t => {
     const { account, pid } = await accountWithDraft(t)

@@ -34,31 +34,33 @@ const DAY_MS = 24 * 60 * 60_000
 const LONGEST_OPEN_MS = 30 * DAY_MS
 const NEWEST_MAILS = 200
 
+type Reason = 'draftDeleted' | 'changedElsewhere'
+
 /** Why the mail is to wait for the user, as the name of a text; null when it may leave. */
-export async function reasonToAsk(row: OutboxRow): Promise<'draftDeleted' | 'changedElsewhere' | null> {
+export async function reasonToAsk(row: OutboxRow): Promise<Reason | null> {
   const { draft_pid: pid } = row
   if (!pid || row.is_confirmed || row.named_json) return null
   const draft = revisionOfDraft(pid)
   if (draft?.role === 'trash') return 'draftDeleted'
-  return (await wasTakenUpElsewhere(row, pid, draft)) ? 'changedElsewhere' : null
+  return whatBecameElsewhere(row, pid, draft)
 }
 
-/** False, too, when the servers do not tell: the user has pressed "Send". */
-async function wasTakenUpElsewhere(
+/** Null, too, when the servers do not tell: the user has pressed "Send". */
+async function whatBecameElsewhere(
   row: OutboxRow,
   pid: number,
   draft: DraftRevision | undefined,
-): Promise<boolean> {
+): Promise<Reason | null> {
   // The server never had it.
-  if (draft?.uid === 0) return false
+  if (draft?.uid === 0) return null
   const isFresh = draft !== undefined && wasHeardOf(pid, draft)
   const isNew = wallAgeMs(row.created_at) < NEW_MS
-  if (isNew && (isFresh || isLeaving())) return false
+  if (isNew && (isFresh || isLeaving())) return null
   const since = row.created_at - (isFresh ? HEARD_MS : LONGEST_OPEN_MS)
   const accountId = draft?.accountId ?? row.mail_account_id
   const hasLeft = async (client: ImapFlow) =>
     !draft || !((await isStillThere(client, draft)) || wasChangedHere(pid, draft))
-  if (!(await ask(accountId, hasLeft, isNew ? SHORT_PATIENCE_MS : PATIENCE_MS))) return false
+  if (!(await ask(accountId, hasLeft, isNew ? SHORT_PATIENCE_MS : PATIENCE_MS))) return null
 
   const draftId = plainMessageId(draft?.identity ?? '')
   const wentOnIn = (id: number) => async (client: ImapFlow) => {
@@ -73,7 +75,13 @@ async function wasTakenUpElsewhere(
     return false
   }
   const accounts = findAll().filter(account => account.account_type !== 'local')
-  return (await Promise.all(accounts.map(({ id }) => ask(id, wentOnIn(id))))).includes(true)
+  if ((await Promise.all(accounts.map(({ id }) => ask(id, wentOnIn(id))))).includes(true))
+    return 'changedElsewhere'
+
+  const trash = findBySpecialUse(accountId, 'trash')
+  const isInTrash = async (client: ImapFlow) =>
+    trash !== undefined && (await newestMails(client, trash.path, since)).some(mail => isCopyOf(draftId, mail))
+  return (await ask(accountId, isInTrash)) ? 'draftDeleted' : null
 }
 
 /** The draft was on the server a short while ago. */
