@@ -17,6 +17,7 @@ export interface Placeholders {
   'mailList.scopeSelection.progress': 'done' | 'total'
   'mailList.scopeSelection.finished': 'done' | 'total'
   'mailList.scopeSelection.wayBack': 'command'
+  'mailList.scopeSelection.wayBackToInbox': 'command'
   'mailList.scopeSelection.question.trash': 'count'
   'mailList.scopeSelection.question.archive': 'count'
   'mailList.scopeSelection.question.junk': 'count'

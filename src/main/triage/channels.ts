@@ -145,6 +145,8 @@ export type BulkScope = (
   | { kind: 'smartFolder'; folderId: string }
   | { kind: 'search'; criteria: SearchCriteria }
   | { kind: 'sender'; email: string; within: SenderWithin }
+  /** What a job has moved, and still lies where that has put it. */
+  | { kind: 'moved'; jobId: string }
 ) & {
   /** Mails that the view still holds, but the list no longer shows. */
   excludePids?: readonly number[]

@@ -342,8 +342,8 @@ test('an undo right behind "Send" takes the mail back, though the window still h
   const scheduled = Promise.withResolvers<{ ok: true; sendId: string }>()
   page.answers['schedule-delayed-send'] = () => scheduled.promise
   page.answers['cancel-delayed-send'] = () => ({ ok: true })
-  const mail = { type: 'new', to: ['tom@example.org'], subject: 'Hello', mailAccountId: 1 } as const
-  await page.push('init-compose-mail-data', mail)
+  const to = ['tom@example.org']
+  await page.push('init-compose-mail-data', { type: 'new', to, subject: 'Hello', mailAccountId: 1 })
   await page.until(`document.querySelector('.chip')`)
   for (const key of ['Control+Enter', 'Control+z']) await page.press(key)
   scheduled.resolve({ ok: true, sendId: '7' })

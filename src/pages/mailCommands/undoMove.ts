@@ -26,6 +26,12 @@ const renames: ReadonlyMap<string, string>[] = []
 /** By mail, the undo that has taken it back last, or still has to. */
 const returns = new Map<number, Promise<unknown>>()
 
+/** For an undo that comes later: what a folder's id has become by then. */
+export function followRenames(): (id: string) => string {
+  const before = renames.length
+  return id => renames.slice(before).reduce((current, ids) => ids.get(current) ?? current, id)
+}
+
 export function noteReturn<T>(mails: readonly MailSummary[], back: Promise<T>): Promise<T> {
   for (const { pid } of mails) returns.set(pid, back)
   return back
@@ -128,10 +134,8 @@ function showUndoNotice(
   departed: readonly Departed[],
   text: (count: number) => string,
 ): () => boolean {
-  const renamesBefore = renames.length
+  const idNow = followRenames()
   let isUndone = false
-  const idNow = (id: string) =>
-    renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
   const bringHome = async ({ mails, origins }: Departed) => {
     const home = await shownUntil(
       mails.map(mail => mail.pid),

@@ -2,16 +2,17 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { ListTab } from '#main/search/channels.ts'
-import type { BulkAction, BulkScope } from '#main/triage/channels.ts'
+import type { BulkAction, BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { folderLabel } from '#pages/folders/folderTree.ts'
+import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
 import { confirmDeletion, isLocal, marksAsReadFirst } from './moveMails.ts'
 import type { WholeView } from './target.ts'
-import { forgetUndoSteps } from './undoSteps.ts'
+import { followRenames, whereNow } from './undoMove.ts'
+import { addQuietUndoStep, addUndoStep, forgetUndoSteps } from './undoSteps.ts'
 
 /** With more of them hidden, the list would read on for long before it has a row to show. */
 const MAX_HIDDEN = 5000
@@ -40,47 +41,65 @@ export async function runOnWholeView(
   const inTrash = action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
   // As with rows that are selected one by one: what lies there among others stays.
   const deletablePids = (await liesInTrash(scope, filterTab, inTrash)) ? inTrash : []
+  const home = deletablePids.length > 0 ? undefined : homeOf(scope, action)
+  const idNow = followRenames()
   const isWanted =
     deletablePids.length > 0
       ? confirmDeletion(inTrash.length)
-      : confirmJob(action, await emailAPI.bulkScopeCount(scope, filterTab), folder)
+      : confirmJob(action, await emailAPI.bulkScopeCount(scope, filterTab), folder, home !== undefined)
   if (!(await isWanted)) return
   const rememberSteps = forgetUndoSteps()
 
-  const toast = useToast()
   const jobId = crypto.randomUUID()
-  const noticeId = toast.add({
-    type: 'info',
-    message: t('mailList.scopeSelection.starting'),
-    timeoutMs: 0,
-    action: {
-      label: t('common.cancel'),
-      callback: () => void emailAPI.bulkScopeCancel(jobId),
-      keepOpen: true,
-    },
-  })
   let deletedPids: number[] = []
-  const stopFollowing = emailAPI.onBulkScopeProgress(({ jobId: id, done, total }) => {
-    const counts = { done: formatCount(done), total: formatCount(total) }
-    if (id === jobId) toast.update(noticeId, { message: t('mailList.scopeSelection.progress', counts) })
-  })
   try {
-    const result = await emailAPI.bulkScopeRun({
+    const ended = await runJob({
       jobId,
       scope,
       action,
       filterTab,
       grouping,
       newestPid,
-      target: folder && { toMailAccountId: folder.mail_account_id, toMailboxPath: folder.path },
+      target: folder && targetOf(folder),
       deletablePids,
       markAsReadFirst: putsAway(action) && marksAsReadFirst(action),
     })
-    if ('error' in result) {
-      rememberSteps()
-      return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
-    }
+    if (!ended) return rememberSteps()
     if (action === 'trash') view.deselect()
+    const text = doneText(action, ended.done, folder) ?? ended.counts
+    if (home && ended.done > 0) addUndoStep(text, () => bringBack(jobId, () => idNow(home.id), text))
+    else if (!ended.hadProblems) useToast().success(text)
+    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, inTrash)
+  } finally {
+    settleLeaving(deletedPids)
+  }
+}
+
+/** Shows the progress, and tells of problems. Null when the job was refused. */
+async function runJob(request: BulkScopeRequest) {
+  const { emailAPI } = window
+  const toast = useToast()
+  const noticeId = toast.add({
+    type: 'info',
+    message: t('mailList.scopeSelection.starting'),
+    timeoutMs: 0,
+    action: {
+      label: t('common.cancel'),
+      callback: () => void emailAPI.bulkScopeCancel(request.jobId),
+      keepOpen: true,
+    },
+  })
+  const stopFollowing = emailAPI.onBulkScopeProgress(({ jobId, done, total }) => {
+    const counts = { done: formatCount(done), total: formatCount(total) }
+    if (jobId === request.jobId)
+      toast.update(noticeId, { message: t('mailList.scopeSelection.progress', counts) })
+  })
+  try {
+    const result = await emailAPI.bulkScopeRun(request)
+    if ('error' in result) {
+      toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
+      return null
+    }
     const { done, total, failed, queued, passedOver = 0, skipped = [], localLeftOut, stoppedOffline } = result
     // The first of these sentences gives the number.
     const localReasons = localTransferMessages(
@@ -99,15 +118,40 @@ export async function runOnWholeView(
       queued && counted('mailActions.toasts.retryLater', queued),
       failed > 0 && skipped.length + localReasons.length === 0 && t('mailCommands.moveFailedAdvice'),
     ].filter(Boolean)
-    if (problems.length > 0) toast.warning(problems.join(' '), counts)
-    else toast.success(doneText(action, done, folder) ?? counts)
-    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, inTrash)
+    const hadProblems = problems.length > 0
+    if (hadProblems) toast.warning(problems.join(' '), counts)
+    return { done, counts, hadProblems, isWhole: done === total }
   } finally {
     stopFollowing()
     toast.remove(noticeId)
-    settleLeaving(deletedPids)
   }
 }
+
+/** The folder that was in view, if all the mails go back there with one undo. */
+function homeOf(scope: BulkScope, action: BulkAction): FolderRecord | undefined {
+  const folder = scope.kind === 'mailbox' ? findFolder(scope.mailboxId) : undefined
+  return folder && putsAway(action) && !isLocal(folder.mail_account_id) ? folder : undefined
+}
+
+/** What is not back, as the line broke or the user stopped it, comes back with the next undo. */
+async function bringBack(jobId: string, homeId: () => string, text: string): Promise<string | false> {
+  const home = findFolder(homeId())
+  if (!home) throw new Error('The folder is gone')
+  const ended = await runJob({
+    jobId: crypto.randomUUID(),
+    scope: { kind: 'moved', jobId },
+    action: 'move',
+    target: targetOf(home),
+  })
+  if (ended?.isWhole) return whereNow([home.id])
+  addQuietUndoStep(() => bringBack(jobId, homeId, text), text)
+  return ended !== null && !ended.hadProblems && ended.counts
+}
+
+const targetOf = (folder: FolderRecord) => ({
+  toMailAccountId: folder.mail_account_id,
+  toMailboxPath: folder.path,
+})
 
 function doneText(action: BulkAction, count: number, folder?: FolderRecord): string | undefined {
   if (action === 'unseen') return
@@ -141,13 +185,20 @@ async function liesInTrash(
   return ofAllTabs.length === (await bulkScopeCount(scope))
 }
 
-function confirmJob(action: BulkAction, count: number, folder: FolderRecord | undefined): Promise<boolean> {
-  const command = t('messageContextMenu.moveToInbox')
-  const wayBack = putsAway(action)
-    ? t('mailList.scopeSelection.wayBack', { command })
-    : folder && isLocal(folder.mail_account_id)
-      ? t('mailCommands.leaveServerText')
-      : t('mailList.scopeSelection.noUndo')
+function confirmJob(
+  action: BulkAction,
+  count: number,
+  folder: FolderRecord | undefined,
+  hasUndo: boolean,
+): Promise<boolean> {
+  const toInbox = { command: t('messageContextMenu.moveToInbox') }
+  const wayBack = hasUndo
+    ? t('mailList.scopeSelection.wayBack', { command: t('mailCommands.undo') })
+    : putsAway(action)
+      ? t('mailList.scopeSelection.wayBackToInbox', toInbox)
+      : folder && isLocal(folder.mail_account_id)
+        ? t('mailCommands.leaveServerText')
+        : t('mailList.scopeSelection.noUndo')
   const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${question}`, { count: formatCount(count) }),

@@ -8,7 +8,7 @@ import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { BulkJobResult, BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
-import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
 import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
@@ -83,6 +83,21 @@ test('a job works on what the tab shows, and reports its progress', async () => 
     [await counts('INBOX', 'Archive'), await second.counts('Junk'), world.sent('mail-moved')],
     [[0, 1], [2], []],
   )
+})
+
+test('the undo of a job returns its mails to the folder, unread if they were, but none that was moved on since', async () => {
+  const account = await world.addAccount()
+  for (const [subject, flags] of Object.entries({ a: [], b: ['\\Seen'], c: [] }))
+    await account.append('Archive', testMail({ subject }), flags)
+  await account.sync()
+  const scope = { kind: 'mailbox', mailboxId: account.mailboxId('Archive') } as const
+  await runBulkScopeAction({ jobId: 'emptied', scope, action: 'trash', markAsReadFirst: true })
+  await moveTo(selection(account, 'Trash', 'c'), account.id, 'Junk')
+  const target = { toMailAccountId: account.id, toMailboxPath: 'Archive' }
+  await run({ scope: { kind: 'moved', jobId: 'emptied' }, action: 'move', target })
+  const back = await account.onServer('Archive')
+  const unread = back.filter(mail => !mail.flags.has('\\Seen'))
+  assert.deepEqual([subjectsOf(back), subjectsOf(unread)], ['a b', 'a'])
 })
 
 test('mails that are in Trash already are deleted only when the request says so', async () => {

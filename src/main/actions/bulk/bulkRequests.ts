@@ -56,6 +56,7 @@ export async function runBulkScopeAction(request: BulkScopeRequest): Promise<Bul
     action,
     target,
     deleteInTrash: deletable.size > 0,
+    isUndo: scope.kind === 'moved',
     markAsReadFirst: MOVES_MARKING_READ.includes(action) && request.markAsReadFirst === true,
     async collect() {
       const found = await collectScopeMailRefs(scope, filterTab, action, grouping, request.newestPid)
@@ -74,6 +75,8 @@ function isValidBulkScope(scope: BulkScope | null | undefined): scope is BulkSco
       return isText(scope.specialUse)
     case 'smartFolder':
       return isText(scope.folderId)
+    case 'moved':
+      return isText(scope.jobId)
     case 'search':
       return Object(scope.criteria) === scope.criteria
     case 'sender': {

@@ -4,7 +4,6 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
-import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import type { LocalTransferSkip } from '../channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
@@ -57,6 +56,8 @@ export interface BuiltInWork {
   origin?: BulkOrigin
   deleteInTrash?: boolean
   markAsReadFirst?: boolean
+  /** The mails return to where they were, unread if they were. */
+  isUndo?: boolean
 }
 
 /** Drops the mails that are where the action would put them, and those that Gmail's archive leaves in place. */
@@ -94,17 +95,18 @@ export function groupsBy(
   }))
 }
 
-export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGroup[] {
-  const { action, target, origin, markAsReadFirst } = work
+export function buildGroups(work: BuiltInWork & { jobId: string }, refs: ScopeMailRef[]): BulkJobGroup[] {
+  const { jobId, action, target, origin, markAsReadFirst, isUndo } = work
   if (action === 'seen' || action === 'unseen') {
     const run: ChunkWork = chunk => writeReadState(pidsOf(chunk), action === 'seen')
     return groupsBy('mailbox_id', refs, { chunkSize: SEEN_CHUNK_SIZE, run })
   }
 
-  // One entry of the move history for the whole job, and no event for each mail: a page would stall on thousands.
+  // One entry of the move history for the whole job, by which its undo finds the mails, and no event for each mail: a page would stall on thousands.
   const history = {
-    actionId: newHistoryActionId(),
+    actionId: jobId,
     ...(origin === 'blockedSender' && { reason: 'blocked_sender' as const }),
+    ...(isUndo && { reason: 'undo' as const }),
   }
   const options = { history, skipMoveBroadcast: true }
   if (action === 'move') {

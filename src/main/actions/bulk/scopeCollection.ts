@@ -190,6 +190,15 @@ async function wholeViewOf(scope: BulkScope): Promise<View | null> {
       const folder = await smartFolderCondition(scope.folderId)
       return folder && { conditions: [folder.condition], params: folder.params }
     }
+    case 'moved': {
+      const ofJob = `FROM thread_events WHERE action_id = @jobId AND event_type = 'moved'`
+      const places = `SELECT mail_pid, (data ->> 'to_account') || '-' || (data ->> 'to') ${ofJob}`
+      return {
+        // The first condition is for the index.
+        conditions: [`m.pid IN (SELECT mail_pid ${ofJob})`, `(m.pid, m.mailbox_id) IN (${places})`],
+        params: { jobId: scope.jobId },
+      }
+    }
     case 'search': {
       const found = await searchMailPids(scope.criteria)
       return {

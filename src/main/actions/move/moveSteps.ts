@@ -8,6 +8,7 @@ import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { keepApartInAccount } from '#main/queue/namesApart.ts'
 import type { MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
 import { announceMailMoves, emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
+import { isUndoMove } from '#main/threads/MoveHistory.ts'
 import { settleAccountChanges, settleThreadsOf } from '#main/threads/ThreadAccountChange.ts'
 import type { StayedMails } from '../channels.ts'
 import { whileMoving } from './activeMoves.ts'
@@ -140,7 +141,9 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   let leftBehind: number[] | 'all' = 'all'
   try {
     const prepare = async () => {
-      if (target.path === findInboxMailboxRow(target.accountId)?.path) await unmarkReturningMails(pids)
+      const isReturn = isUndoMove(options.history || null)
+      if (isReturn || target.path === findInboxMailboxRow(target.accountId)?.path)
+        await unmarkReturningMails(pids)
     }
     const run = async () => {
       const history = startMoveHistory(options.history, pids)

@@ -55,7 +55,7 @@ export async function markSeenBeforeMove(
   return pidsOf(unread)
 }
 
-/** Mails on their way back to the inbox are unread again if the move that took them away has marked them. */
+/** Mails on their way back are unread again if the move that took them away has marked them. */
 export async function unmarkReturningMails(pids: readonly number[]): Promise<void> {
   const marked = db.prepare<[string], number>(`
     SELECT mail_pid FROM (

@@ -80,7 +80,8 @@ async function whatBecameElsewhere(
 
   const trash = findBySpecialUse(accountId, 'trash')
   const isInTrash = async (client: ImapFlow) =>
-    trash !== undefined && (await newestMails(client, trash.path, since)).some(mail => isCopyOf(draftId, mail))
+    trash !== undefined &&
+    (await newestMails(client, trash.path, since)).some(mail => isCopyOf(draftId, mail))
   return (await ask(accountId, isInTrash)) ? 'draftDeleted' : null
 }
 
