@@ -53,7 +53,7 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
       }),
     )
     dialogs.keepLastFoldersIn(store)
-    dialogs.serveFileFields(() => t('mainProcess.fileDialog.chooseFiles'))
+    dialogs.serveFileFields(() => t('backup.mailImport.chooseFiles'))
     provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
   },
 }

@@ -137,6 +137,27 @@ test('what went wrong stands beside the field, and what was typed stays', async 
   await page.close()
 })
 
+test('for a user name of its own the form names the servers that were found', async () => {
+  const page = await openSetup({
+    'autodiscover:reach': reaching('mail.studio.example:993', 'mail.studio.example:465'),
+    'test-imap-connection-verbose': ({ incoming_username }) =>
+      incoming_username === 'mara' ? { ok: true } : refused({ reason: 'auth-failed' }),
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.shows('user name')
+  await page.click('button', 'Enter servers by hand')
+  await page.fill('User name', 'mara')
+  await page.press('Enter')
+  await page.finishes()
+  const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.partialDeepStrictEqual(credentials, {
+    incoming_server: 'mail.studio.example',
+    outgoing_server: 'mail.studio.example',
+  })
+  await page.close()
+})
+
 test('a mailbox that may not send can be added all the same, and only one server hears its password', async () => {
   const error = 'Invalid login: 535 5.7.139 SmtpClientAuthentication is disabled'
   const page = await openSetup({

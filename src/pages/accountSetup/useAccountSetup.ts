@@ -117,6 +117,8 @@ export function useAccountSetup(finished: (address: string) => void) {
   /** The address whose servers the form was filled with; later changes of the user's own stay. */
   let proposedFor = ''
   let hostAskedAbout = ''
+  /** The servers that were found for an address, but refused its user. */
+  let refusing: { address: string; incoming: ServerEndpoint; outgoing: ServerEndpoint } | null = null
 
   watch([() => form.email, chosenWay], clearErrors)
   watch(domain, () => {
@@ -265,7 +267,9 @@ export function useAccountSetup(finished: (address: string) => void) {
         if (result.ok) return { servers, credentials }
         failures.push({ endpoint, failure: result, tried: { servers, credentials } })
         // It was the right server, and another one would only get the same password.
-        if (hasAnswered(result)) break search
+        if (!hasAnswered(result)) continue
+        if (side === 'incoming') void noteRefusing(endpoint, servers.outgoing)
+        break search
       }
     }
     const worst =
@@ -279,6 +283,14 @@ export function useAccountSetup(finished: (address: string) => void) {
     }
     tell(side, worst.endpoint, worst.failure)
     return null
+  }
+
+  /** Of the names that an outgoing server may have, one that exists. */
+  async function noteRefusing(incoming: ServerEndpoint, names: ServerEndpoint[]): Promise<void> {
+    const servers = { address: address(), incoming, outgoing: names[0]! }
+    refusing = servers
+    const answers = await window.autodiscover.reach(names)
+    servers.outgoing = names[answers.findIndex(({ ok }) => ok)] ?? servers.outgoing
   }
 
   function loginAt(side: Side): [username: string, password: string] {
@@ -375,7 +387,7 @@ export function useAccountSetup(finished: (address: string) => void) {
   function proposeServers(): void {
     proposedFor = address()
     if (!proposedFor.includes('@')) return
-    const known = provider.value
+    const known = provider.value ?? (refusing?.address === proposedFor ? refusing : undefined)
     const guesses = { incoming: `imap.${domain.value}`, outgoing: `smtp.${domain.value}` }
     for (const side of ['incoming', 'outgoing'] as const) {
       const [server] = known ? [known[side]].flat() : []

@@ -28,6 +28,20 @@ export async function sourceOfFile(file: File): Promise<ImportSource> {
   return { name: file.name, format, fileContent: await base64Of(file).catch(() => '') }
 }
 
+export const folderNameFor = ({ name }: ImportSource) => name.replace(/\.(mbox|mbx|emlx?)$/i, '')
+
+/** On this computer alone. Where the name is taken, the folder gets a number; null when there can be none. */
+export async function createFolder(
+  name: string,
+): Promise<Pick<MailImportRequest, 'mail_account_id' | 'mailbox_path'> | null> {
+  for (let number = 1; ; number++) {
+    const created = await window.localAccountAPI.createMailbox(number > 1 ? `${name} ${number}` : name)
+    if (created.ok)
+      return { mail_account_id: created.mailbox.mail_account_id, mailbox_path: created.mailbox.path }
+    if (created.code !== 'already-exists' && created.code !== 'reserved-name') return null
+  }
+}
+
 export function sourcesOf({ format, filePath, isDirectory, more = [] }: MailImportRequest): ImportSource[] {
   const nameOf = (path = '') => path.split(/[\\/]/).at(-1)!
   return [{ format, filePath, isDirectory }, ...more].map(file => ({ name: nameOf(file.filePath), ...file }))

@@ -5,6 +5,7 @@ import type { ProfileScanResult } from '#main/migration/importModel.ts'
 import type { MigrationProgress, MigrationSessionResult } from '#main/migration/importResults.ts'
 import { isImportableState } from '#main/migration/shared/clients.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { type AccountForm, accountOptionsOf, formOf, testAccounts } from './accountForms.ts'
 
@@ -120,13 +121,40 @@ export const goOnWithImport = () => follow(() => window.migrationAPI.goOn())
 async function follow(run: () => Promise<MigrationSessionResult>): Promise<void> {
   const { step } = wizard
   const stopFollowing = window.migrationAPI.onProgress(progress => {
-    if (progress.phase === 'importing') wizard.progress = progress
+    if (progress.phase !== 'importing') return
+    wizard.progress = progress
+    useToast().update(runningToast, { message: runningText() })
   })
   wizard.step = 'running'
   const hasRun = await busyWith(async () => ({ step: 'result', result: await run() }))
   stopFollowing()
+  useToast().remove(runningToast)
   if (!hasRun) wizard.step = step
   if (!isWizardShown.value) tellEnd()
+}
+
+const openAgain = () => ({
+  label: t('smimeSettings.details'),
+  callback: () => void window.migrationAPI.openWizard(),
+})
+
+let runningToast = 0
+
+/** For a user who has closed the dialog meanwhile. */
+export function tellOfRunningImport(): void {
+  const message = runningText()
+  runningToast = useToast().add({
+    type: 'info',
+    title: t('movingOver.title'),
+    message,
+    timeoutMs: 0,
+    action: openAgain(),
+  })
+}
+
+function runningText(): string {
+  const { mails } = wizard.progress ?? {}
+  return mails ? counted('backup.mailImport.read', mails.processed) : t('movingOver.importing')
 }
 
 function tellEnd(): void {
@@ -140,6 +168,6 @@ function tellEnd(): void {
     title: t('movingOver.title'),
     message: isWhole ? t('notifications.importCompleteTitle') : t('movingOver.notDone'),
     timeoutMs: 0,
-    action: { label: t('smimeSettings.details'), callback: () => void window.migrationAPI.openWizard() },
+    action: openAgain(),
   })
 }

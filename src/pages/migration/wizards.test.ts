@@ -43,6 +43,11 @@ const select = (window: AppWindow, selector: string, label: string) =>
     select.dispatchEvent(new Event('change'))
   }`)
 
+const holds = (window: AppWindow, folder: string, count: number) =>
+  window.until(`emailAPI.loadMailAccountsFromDB().then(accounts => accounts
+    .flatMap(({ mailboxes }) => mailboxes)
+    .some(({ path, amountMessages }) => path === '${folder}' && amountMessages === ${count}))`)
+
 test('from the account set-up through the wizard to a working account', async () => {
   const setup = await app.window('#/setup-mailaccount')
   await looksRight(setup, 'Import from another program')
@@ -79,6 +84,9 @@ test('an import that the end of the app cuts off goes on after the next start', 
   await shows(before, 'Local Folders / Old')
   await before.click('button', 'Import')
   await looksRight(before, 'You can close this dialog')
+  await before.click('button', 'Close')
+  await looksRight(before, 'emails read')
+  await before.click('button', 'Details')
   await before.until(
     `parseInt(document.querySelector('dialog').innerText.match(/(\\d+) emails read/)?.[1]) > 20`,
   )
@@ -89,9 +97,7 @@ test('an import that the end of the app cuts off goes on after the next start', 
   await looksRight(main, 'The import from Mozilla Thunderbird was interrupted')
   await main.click('button', 'Continue')
   await main.click('button', 'Finish')
-  const counts = `emailAPI.loadMailAccountsFromDB().then(accounts =>
-    accounts.flatMap(({ mailboxes }) => mailboxes).find(({ path }) => path === 'Old').amountMessages)`
-  await main.until(`${counts}.then(count => count === 400)`)
+  await holds(main, 'Old', 400)
 })
 
 test('an account that is here with another server name comes along only when the user wants it', async () => {
@@ -109,22 +115,28 @@ test('an account that is here with another server name comes along only when the
   await main.misses('button', 'Cancel')
 })
 
-test('the File menu imports a dropped mail into a folder on the server', async () => {
+test('the File menu imports a dropped mail into a folder on the server, or a new one on this computer', async () => {
   const main = await app.window()
-  await main.click('button', 'Menu')
-  await main.click('menuitem', 'File')
-  await main.click('menuitem', 'Import…')
-  await shows(main, 'drop them here')
-  await main.evaluate(`{
-    const dataTransfer = new DataTransfer()
-    dataTransfer.items.add(new File([${JSON.stringify(testMail({ subject: 'From a file' }))}], 'one.eml'))
-    document.querySelector('dialog').dispatchEvent(new DragEvent('drop', { dataTransfer }))
-  }`)
-  await select(main, 'select', 'Inbox')
-  await looksRight(main, 'one.eml')
-  await main.click('button', 'Import')
+  const importInto = async (folder: string) => {
+    await main.click('button', 'Menu')
+    await main.click('menuitem', 'File')
+    await main.click('menuitem', 'Import…')
+    await shows(main, 'drop them here')
+    await main.evaluate(`{
+      const dataTransfer = new DataTransfer()
+      dataTransfer.items.add(new File([${JSON.stringify(testMail({ subject: 'From a file' }))}], 'one.eml'))
+      document.querySelector('dialog').dispatchEvent(new DragEvent('drop', { dataTransfer }))
+    }`)
+    await shows(main, 'one.eml')
+    await select(main, 'select', folder)
+    await looksRight(main, 'one.eml')
+    await main.click('button', 'Import')
+  }
+  await importInto('Inbox')
   await shows(main, 'Imported: 1.')
   await shows(main, 'From a file')
+  await importInto('New folder')
+  await holds(main, 'one', 1)
 })
 
 test('the server migration copies an account, and shows its result again when reopened', async () => {
