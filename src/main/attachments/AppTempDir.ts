@@ -8,7 +8,7 @@ import { app } from '#platform/app.ts'
 import { isOwnDirectory, isPrivateDir, moveSavedFiles, removeEntriesSync } from './PrivateTempDir.ts'
 import { isInsideDir, removeQuietly } from './stores/storeFiles.ts'
 
-// Whatever the app puts into the system's temporary folder lies in one private directory for each run.
+// Whatever the app writes for a while, also for other programs, lies in one private directory for each run.
 
 /** Fixed folders of older versions. */
 const LEGACY_DIR_NAMES = ['pendravell_previews', 'pendravell-contact-imports']
@@ -20,14 +20,20 @@ export type TempArea =
 /** Of the copies that other programs open. */
 export const PREVIEW_AREAS: readonly TempArea[] = ['previews', 'previews-sealed']
 
+/** Programs that come as snaps see a temporary folder of their own alone, and of the user's files none in hidden folders. */
+const SNAP_PROGRAMS = '/var/lib/snapd/desktop/applications'
+
+const baseDir = () =>
+  fs.existsSync(SNAP_PROGRAMS) ? path.join(app.getPath('downloads'), app.name) : app.getPath('temp')
+
 let sessionDir: string | null = null
 
 /** The folder of an area, created when missing. */
 export function getAppTempDir(area: TempArea): string {
   // Some systems delete temporary files that were left untouched for days.
   if (!sessionDir || !isPrivateDir(sessionDir)) {
-    fs.mkdirSync(app.getPath('temp'), { recursive: true })
-    sessionDir = fs.mkdtempSync(path.join(app.getPath('temp'), sessionDirPrefix()))
+    fs.mkdirSync(baseDir(), { recursive: true })
+    sessionDir = fs.mkdtempSync(path.join(baseDir(), sessionDirPrefix()))
   }
   const folder = path.join(sessionDir, area)
   fs.mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -68,7 +74,7 @@ export const removeOpenedCopy = (copy: string): boolean => keepSavedFiles(copy) 
  * that cannot go now, because a program still holds a file in it, goes at a later start.
  */
 export async function sweepStaleAppTempDirs(): Promise<void> {
-  const base = app.getPath('temp')
+  const base = baseDir()
   const prefix = sessionDirPrefix()
   const names = await fs.promises.readdir(base).catch(() => [])
   let removed = 0
