@@ -60,6 +60,7 @@ export const app: App = {
   isDefaultProtocolClient: registration.isDefaultProtocolClient,
   getLaunchAtLogin: registration.getLaunchAtLogin,
   setLaunchAtLogin: registration.setLaunchAtLogin,
+  renewLaunchAtLogin: registration.renewLaunchAtLogin,
   setBadgeCount: registration.setBadgeCount,
 }
 

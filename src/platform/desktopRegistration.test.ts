@@ -5,11 +5,13 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
 import { type SessionBus, startSessionBus } from '#test/servers/sessionBus.ts'
+import { findAppFolder } from './browser/appFolder.ts'
 import { sessionBus } from './dbus.ts'
 import {
   getLaunchAtLogin,
   isDefaultProtocolClient,
   removeAsDefaultProtocolClient,
+  renewLaunchAtLogin,
   setAsDefaultProtocolClient,
   setBadgeCount,
   setLaunchAtLogin,
@@ -85,7 +87,17 @@ test('launch at login follows the app and the settings of the desktop', () => {
   assert.equal(getLaunchAtLogin(), false)
   setLaunchAtLogin(true)
   assert.equal(getLaunchAtLogin(), true)
+  const written = readFileSync(entry, 'utf8')
+  for (const [found, renewed] of [
+    [written.replaceAll(findAppFolder(), '/moved/away'), written],
+    [`${written}X-GNOME-Autostart-Delay=30\n`, `${written}X-GNOME-Autostart-Delay=30\n`],
+  ] as const) {
+    writeFileSync(entry, found)
+    renewLaunchAtLogin()
+    assert.equal(readFileSync(entry, 'utf8'), renewed)
+  }
   setLaunchAtLogin(false)
+  renewLaunchAtLogin()
   assert.equal(getLaunchAtLogin(), false)
 })
 

@@ -59,6 +59,13 @@ export function setLaunchAtLogin(enabled: boolean): void {
   else rmSync(autostartPath(), { force: true })
 }
 
+/** Once the app's folder has moved, what starts it at the login leads nowhere. */
+export function renewLaunchAtLogin(): void {
+  // What the user has changed in a desktop file stays.
+  const isLost = scriptedSystem() || !existsSync(/^Icon=(.*)$/m.exec(read(autostartPath()))?.[1] ?? '/')
+  if (isLost && getLaunchAtLogin()) setLaunchAtLogin(true)
+}
+
 // ── The number on the app's icon ──
 
 /** Docks and taskbars that can show the number listen for it; whether one does is not known. */

@@ -91,6 +91,8 @@ export interface App extends Events<AppEvents> {
   isDefaultProtocolClient(scheme: string): boolean
   getLaunchAtLogin(): boolean
   setLaunchAtLogin(enabled: boolean): void
+  /** For an app whose folder may have moved since its last start. */
+  renewLaunchAtLogin(): void
   /** Dock or taskbar number; false where the desktop has none. */
   setBadgeCount(count: number): boolean
 }

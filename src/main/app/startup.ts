@@ -140,6 +140,11 @@ const AFTER_DATABASE: readonly Step[] = [
   },
   { run: ignoreZoomCallbackOfThisStart },
   { run: keepDefaultMailClient, ifItFails: 'Auto-register mailto protocol failed:' },
+  {
+    run: () => onceShown(async () => app.renewLaunchAtLogin()),
+    inBackground: true,
+    ifItFails: 'The start at login could not be renewed:',
+  },
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
   { run: takeBackUnreadableCredentials, ifItFails: 'takeBackUnreadableCredentials failed:' },
   { run: sweepOrphanedStoredCredentials },
