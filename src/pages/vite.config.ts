@@ -32,9 +32,10 @@ export default defineConfig(({ mode }) => ({
     emptyOutDir: true,
     target: 'chrome140',
     modulePreload: { polyfill: false },
-    // They come from this computer. The warning would be the last that a new user reads before the first window.
+    // These warnings would be the last that a new user reads before the first window.
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     rolldownOptions: {
+      checks: { bundlerTimings: false },
       input:
         mode === 'test' ? [`${folder}/index.html`, `${folder}/gallery/gallery.html`] : `${folder}/index.html`,
       output: { codeSplitting: { groups: mode === 'test' ? [COMMON] : [BOOT, COMMON] } },

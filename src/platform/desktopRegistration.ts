@@ -21,6 +21,7 @@ export function setAsDefaultProtocolClient(scheme: string): boolean {
     if (offers) return offers.offer(scheme, startWords())
     const schemes = new Set([...offeredSchemes(), scheme])
     writeEntry(entryPath(), appEntry(schemes))
+    if (isOnPlasmaWayland()) writeEntry(iconEntryPath(), [`Exec=${startCommand()}`, 'NoDisplay=true'])
     writeDefault(scheme, ENTRY_NAME)
   })
 }
@@ -90,6 +91,10 @@ export function setBadgeCount(count: number): boolean {
 
 const dataFolder = () => process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
 const entryPath = () => join(dataFolder(), 'applications', ENTRY_NAME)
+/** KDE takes the icon of a window from the entry that has the name of its class, and looks into no other. */
+const iconEntryPath = () => join(dataFolder(), 'applications', `${waylandWindowClass()}.desktop`)
+const isOnPlasmaWayland = () =>
+  Boolean(process.env.WAYLAND_DISPLAY) && /KDE/.test(process.env.XDG_CURRENT_DESKTOP ?? '')
 const autostartPath = () => join(linuxConfigFolder(), 'autostart', ENTRY_NAME)
 const defaultsPath = () => join(linuxConfigFolder(), 'mimeapps.list')
 

@@ -16,6 +16,15 @@ interface ScreenInfo {
 
 let known: Display[] = []
 
+/**
+ * Under Wayland the browser doesn't know what the desktop's panels take. A window that is too high for the rest opens with
+ * its title bar above the screen.
+ */
+const UNKNOWN_PANELS = 48
+
+const heightOfWorkArea = ({ height, availHeight }: ScreenInfo) =>
+  process.env.WAYLAND_DISPLAY && availHeight === height ? height - UNKNOWN_PANELS : availHeight
+
 /** Asks the browser again; start-up does it before the app is ready, and windows when they get the focus. */
 export async function readDisplays(target: PageTarget): Promise<void> {
   const { screenInfos } = await target.call<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
@@ -27,7 +36,7 @@ export async function readDisplays(target: PageTarget): Promise<void> {
       x: screen.availLeft,
       y: screen.availTop,
       width: screen.availWidth,
-      height: screen.availHeight,
+      height: heightOfWorkArea(screen),
     },
   }))
 }
