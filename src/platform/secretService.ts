@@ -10,28 +10,30 @@ const SERVES_WITHIN_MS = 2_000
 const CHECK_MS = 50
 const NOTHING = '/'
 
-/** For a desktop on which nothing has needed the wallet since the login. */
-export async function startWallet(): Promise<void> {
-  if (!hasSessionBus() || (await isServed())) return
+/** For a desktop on which nothing has needed the wallet since the login. True when it runs only now. */
+export async function startWallet(): Promise<boolean> {
+  if (!hasSessionBus() || (await isServed())) return false
   for (const wallet of WALLETS) {
     if (!(await askBus('StartServiceByName', 'su', [wallet, 0]).catch(() => null))) continue
     for (let waited = 0; waited < SERVES_WITHIN_MS && !(await isServed()); waited += CHECK_MS)
       await delay(CHECK_MS)
-    return
+    return true
   }
+  return false
 }
 
 /**
  * After a login without a password there may be no keyring yet. The service then makes the first one, in a dialog of its
- * own. Returns once the user has answered that.
+ * own. Returns once the user has answered that; false when there was nothing to ask.
  */
-export async function createFirstKeyring(): Promise<void> {
-  if (!hasSessionBus() || !(await isServed())) return
+export async function createFirstKeyring(): Promise<boolean> {
+  if (!hasSessionBus() || !(await isServed())) return false
   const [existing] = await askService('ReadAlias', 's', ['default'])
-  if (existing !== NOTHING) return
+  if (existing !== NOTHING) return false
   const properties = { 'org.freedesktop.Secret.Collection.Label': new Typed('s', 'Default keyring') }
   const [, dialog] = await askService('CreateCollection', 'a{sv}s', [properties, 'default'])
   if (dialog !== NOTHING) await showDialog(dialog as string)
+  return true
 }
 
 async function showDialog(dialog: string): Promise<void> {

@@ -29,14 +29,10 @@ export const secureStorage: SecureStorage = {
   },
   async tryAgain() {
     refusal = null
-    if (secureStorage.isAvailable()) return
-    await startWallet()
-    refusal = null
+    if (!secureStorage.isAvailable() && (await startWallet())) refusal = null
   },
   async setUp() {
-    if (secureStorage.isAvailable()) return
-    await createFirstKeyring()
-    refusal = null
+    if (!secureStorage.isAvailable() && (await createFirstKeyring())) refusal = null
   },
   backend: () => {
     if (!secureStorage.isAvailable()) return 'basic_text'
