@@ -22,6 +22,7 @@ export function setupRequests() {
    * it opens. That ends with the first run, whatever the settings file says afterwards.
    */
   let mayShowKey = isFirstRunPending()
+  let hasOfferedKeyring = false
 
   return {
     'setup:check-needed': () => isFirstRunPending(),
@@ -46,8 +47,9 @@ export function setupRequests() {
       guarded(
         '[Security] is-secure-storage-available failed:',
         async () => {
-          // The page is about to promise a safe place for the first secret.
-          await secureStorage.setUp()
+          // Whoever declines in the wizard is not asked again for the first account.
+          if (isFirstRunPending() || !hasOfferedKeyring) await secureStorage.setUp()
+          hasOfferedKeyring = true
           return { available: isSecureStorageAvailable() }
         },
         { available: false },
