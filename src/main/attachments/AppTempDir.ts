@@ -6,9 +6,9 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
 import { isOwnDirectory, isPrivateDir, moveSavedFiles, removeEntriesSync } from './PrivateTempDir.ts'
-import { isInsideDir, removeQuietly } from './stores/storeFiles.ts'
+import { entriesOf, isInsideDir, removeQuietly } from './stores/storeFiles.ts'
 
-// Whatever the app writes for a while, also for other programs, lies in one private directory for each run.
+// Whatever the app writes for a while, also for other programs, lies in a private directory for each run.
 
 /** Fixed folders of older versions. */
 const LEGACY_DIR_NAMES = ['pendravell_previews', 'pendravell-contact-imports']
@@ -23,17 +23,24 @@ export const PREVIEW_AREAS: readonly TempArea[] = ['previews', 'previews-sealed'
 /** Programs that come as snaps see a temporary folder of their own alone, and of the user's files none in hidden folders. */
 const SNAP_PROGRAMS = '/var/lib/snapd/desktop/applications'
 
-const baseDir = () =>
+const openedFilesFolder = () =>
   fs.existsSync(SNAP_PROGRAMS) ? path.join(app.getPath('downloads'), app.name) : app.getPath('temp')
 
-let sessionDir: string | null = null
+const parentOf = (area: TempArea) =>
+  PREVIEW_AREAS.includes(area) ? openedFilesFolder() : app.getPath('temp')
+
+/** Those of this run, by the folder that they lie in. */
+const sessionDirs = new Map<string, string>()
 
 /** The folder of an area, created when missing. */
 export function getAppTempDir(area: TempArea): string {
+  const parent = parentOf(area)
+  let sessionDir = sessionDirs.get(parent)
   // Some systems delete temporary files that were left untouched for days.
   if (!sessionDir || !isPrivateDir(sessionDir)) {
-    fs.mkdirSync(baseDir(), { recursive: true })
-    sessionDir = fs.mkdtempSync(path.join(baseDir(), sessionDirPrefix()))
+    fs.mkdirSync(parent, { recursive: true })
+    sessionDir = fs.mkdtempSync(path.join(parent, sessionDirPrefix()))
+    sessionDirs.set(parent, sessionDir)
   }
   const folder = path.join(sessionDir, area)
   fs.mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -42,12 +49,13 @@ export function getAppTempDir(area: TempArea): string {
 
 /** Creates nothing; null before the first use of any area. */
 export function currentAppTempDir(area: TempArea): string | null {
-  return sessionDir && path.join(sessionDir, area)
+  const sessionDir = sessionDirs.get(parentOf(area))
+  return sessionDir ? path.join(sessionDir, area) : null
 }
 
 /** Such a file is gone after the next start. */
 export function liesInAppTempDir(file: string): boolean {
-  return sessionDir !== null && isInsideDir(sessionDir, path.resolve(file))
+  return sessionDirs.values().some(sessionDir => isInsideDir(sessionDir, path.resolve(file)))
 }
 
 /**
@@ -74,14 +82,15 @@ export const removeOpenedCopy = (copy: string): boolean => keepSavedFiles(copy) 
  * that cannot go now, because a program still holds a file in it, goes at a later start.
  */
 export async function sweepStaleAppTempDirs(): Promise<void> {
-  const base = baseDir()
   const prefix = sessionDirPrefix()
-  const names = await fs.promises.readdir(base).catch(() => [])
+  const current = [...sessionDirs.values()]
+  const folders = [...new Set([app.getPath('temp'), openedFilesFolder()])].flatMap(parent =>
+    entriesOf(parent).map(({ name }) => ({ name, folder: path.join(parent, name) })),
+  )
   let removed = 0
   let failed = 0
-  for (const name of names) {
-    const folder = path.join(base, name)
-    if (folder === sessionDir || !(name.startsWith(prefix) || LEGACY_DIR_NAMES.includes(name))) continue
+  for (const { name, folder } of folders) {
+    if (current.includes(folder) || !(name.startsWith(prefix) || LEGACY_DIR_NAMES.includes(name))) continue
     try {
       if (!isOwnDirectory(await fs.promises.lstat(folder))) continue
       for (const area of PREVIEW_AREAS) removeEntriesSync(path.join(folder, area), removeOpenedCopy)

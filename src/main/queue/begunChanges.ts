@@ -107,6 +107,8 @@ export function write(statements: readonly Statement[]): void {
 
 /** For an app that is closed in good order: none of them has ended it. */
 export function forgetStarts(): void {
+  // A quit may come before it is open.
+  if (!db?.open) return
   guarded('[BegunChanges] this start counts as a crash:', () =>
     prepared(db, 'UPDATE begun_changes SET starts = 0').run(),
   )
