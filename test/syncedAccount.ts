@@ -78,6 +78,17 @@ export interface MailWorld {
   close(): Promise<void>
 }
 
+/** An account on the stand-in for Gmail. Its first sync leaves the archived mail to a second one. */
+export async function addGmailAccount(
+  world: MailWorld,
+  gmail: Awaited<ReturnType<typeof startGmail>>,
+): Promise<TestAccount> {
+  const account = await world.addAccount({ own: gmail.login })
+  await account.sync()
+  await account.sync()
+  return account
+}
+
 /** With an account on the stand-in for Gmail, where a mail lies in the folder of each of its labels. */
 export async function startGmailWorld() {
   const world = await startMailWorld()
@@ -86,7 +97,7 @@ export async function startGmailWorld() {
     await world.close()
     await gmail.stop()
   }
-  return { world, gmail, account: await world.addAccount({ own: gmail.login }), close }
+  return { world, gmail, account: await addGmailAccount(world, gmail), close }
 }
 
 export async function startMailWorld({ encrypted = false } = {}): Promise<MailWorld> {

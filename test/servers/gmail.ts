@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import type { AddressInfo, Server, Socket } from 'node:net'
-import { actOnLabels, type LabelServer } from './gmailLabelFolders.ts'
+import { actOnLabels, type LabelServer, OWN_LABELS } from './gmailLabelFolders.ts'
 
 export const ALL_MAIL = '[Gmail]/All Mail'
 
@@ -23,8 +23,16 @@ interface StandIn extends LabelServer {
 interface Gmail {
   /** For `addAccount({ own })`. */
   login: { port: number; user: string; password: string; provider: 'gmail' }
-  /** Lists one message in All Mail and in `path`; returns how to change its labels as the web site would. */
-  deliver(raw: string, labels?: string[], path?: string): { setLabels(labels: string[]): void }
+  /**
+   * Lists one message in All Mail and in `path`, an archived one in All Mail alone; returns how to change its labels as the
+   * web site would.
+   */
+  deliver(
+    raw: string,
+    labels?: string[],
+    path?: string,
+    receivedAt?: Date,
+  ): { setLabels(labels: string[]): void }
   stop(): Promise<void>
 }
 
@@ -64,6 +72,7 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     },
   })
   standIn.registerCapability('X-GM-EXT-1')
+  for (const [index, folder] of Object.values(standIn.folderCache).entries()) folder.uidvalidity = index + 1
   // The library does not say what it has enabled.
   const enable = standIn.getCommandHandler('ENABLE')
   standIn.setCommandHandler('ENABLE', (session, command, data, done) => {
@@ -86,14 +95,14 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
 
   return {
     login: { port: (standIn.server.address() as AddressInfo).port, user, password, provider: 'gmail' },
-    deliver(raw, labels = [], path = 'INBOX') {
-      const folders = [ALL_MAIL, path]
-      const copies = folders.map(folder => standIn.appendMessage(folder, [], new Date(), raw).message)
+    deliver(raw, labels = [], path = 'INBOX', receivedAt = new Date()) {
+      const folders = [...new Set([ALL_MAIL, path])]
+      const copies = folders.map(folder => standIn.appendMessage(folder, [], receivedAt, raw).message)
       const setLabels = (names: string[]) => {
         for (const [index, copy] of copies.entries()) {
           copy.MODSEQ = ++standIn.folderCache[folders[index]!]!.HIGHESTMODSEQ
           copy['X-GM-MSGID'] = copies[0]!['X-GM-MSGID']
-          copy['X-GM-LABELS'] = [...(path === 'INBOX' ? ['\\Inbox'] : []), ...names]
+          copy['X-GM-LABELS'] = [OWN_LABELS[path] ?? [], names].flat()
         }
       }
       setLabels(labels)

@@ -14,6 +14,7 @@ interface Message {
 interface Folder {
   path: string
   uidnext: number
+  uidvalidity: number
   HIGHESTMODSEQ: number
   messages: Message[]
   flags: string[]
@@ -50,15 +51,17 @@ export interface LabelServer {
 
 const STARRED = '[Gmail]/Starred'
 
+/** What Gmail calls the places that are no labels of the user. */
+export const OWN_LABELS: Record<string, string> = {
+  INBOX: '\\Inbox',
+  '[Gmail]/Sent Mail': '\\Sent',
+  [STARRED]: '\\Starred',
+}
+
 export function actOnLabels(server: LabelServer, allMail: string): void {
   const folders = () => Object.values(server.folderCache)
   const messages = () => folders().flatMap(folder => folder.messages)
-  const ownLabels: Record<string, string> = {
-    INBOX: '\\Inbox',
-    '[Gmail]/Sent Mail': '\\Sent',
-    [STARRED]: '\\Starred',
-  }
-  const labelOf = ({ path }: Folder) => ownLabels[path] ?? path
+  const labelOf = ({ path }: Folder) => OWN_LABELS[path] ?? path
   const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !labelOf(folder).startsWith('[Gmail]')
   const labelFolder = (name: string) =>
     folders().find(folder => isLabel(folder) && folder.path.toLowerCase() === name.toLowerCase())

@@ -100,6 +100,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   { sql: 'DELETE FROM newsletters WHERE mail_account_id = @accountId' },
   { sql: deleteViewsOfAccountSql('@accountId') },
   { sql: "DELETE FROM tag_keyword_meta WHERE key = 'all_mail_poll_cursor:' || @accountId" },
+  { sql: "DELETE FROM tag_keyword_meta WHERE key = 'fetched_texts:' || @accountId" },
   // Keys and certificates of other people, and what the user decided about them, serve the other accounts too.
   ...['pgp_keys', 'smime_certificates'].map(table => ({
     sql: `UPDATE ${table} SET mail_account_id = NULL WHERE mail_account_id = @accountId AND is_private = 0

@@ -11,7 +11,8 @@ import { cleanUids } from './fetchInBatches.ts'
 /** The answer is one line, and a longer one would hold up the main thread while it is parsed. */
 const UIDS_PER_SEARCH = 5_000
 
-type UidEnumeration = { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
+export type UidEnumeration =
+  { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
 
 /** The UIDs above `lastUid`, ascending; null when the search fails. */
 export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Promise<number[] | null> {
@@ -51,6 +52,17 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
   const uids = cleanUids([...searched, ...fetched])
   const agree = uids.length === searched.length && uids.length === fetched.size
   return agree || uids.length >= messageCount() ? { uids } : incomplete
+}
+
+/** Gmail shows so many of a folder's newest mails and no others, if the user wants it so. */
+const FOLDER_LIMITS = [1_000, 2_000, 5_000, 10_000]
+
+/** Below this UID, the selected folder may hold mails that the server does not show. */
+export async function firstShownUid(client: ImapFlow): Promise<number> {
+  const { exists = 0 } = client.mailbox || {}
+  if (!client.capabilities.has('X-GM-EXT-1') || !FOLDER_LIMITS.includes(exists)) return 0
+  const first = await client.fetchOne('1', { uid: true })
+  return first ? first.uid : Number.POSITIVE_INFINITY
 }
 
 /**

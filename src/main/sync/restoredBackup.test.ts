@@ -116,7 +116,7 @@ test('on Gmail, what was archived since a backup is still there', async () => {
   assert.deepEqual(kept()[`Restored emails/${ALL_MAIL}`], ['Dropped here'])
   assert.deepEqual(
     onGmail.rows(ALL_MAIL).map(({ subject }) => subject),
-    ['Filed here'],
+    ['Filed here', 'Filed'],
   )
   assert.deepEqual(onGmail.rows('INBOX'), [])
 })

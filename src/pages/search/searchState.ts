@@ -169,6 +169,8 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       counts.mail = total
       const isEarly = total === 0 && (await isMailMissing())
       Object.assign(started, { isEarly, unknown })
+      if (total > 0 && criteria.text)
+        void lacksManyTexts().then(isEarly => Object.assign(started, { isEarly }))
       if (latest.value === started) showWhatWasFound(started)
       return mails
     },
@@ -204,13 +206,19 @@ export async function warnOfMissingTexts(): Promise<void> {
     useToast().warning(t('search.nothingYet'))
 }
 
+const readTextStatus = () =>
+  guarded('The missing texts could not be counted:', () => window.channelAPI.invoke('hydration:get-status'))
+
 /** Folders that no sync has seen, or texts that are fetched after the sync. */
 async function isMailMissing(): Promise<boolean> {
   if (useMailAccounts().accounts.value.some(account => account.mailboxes.some(isNotLoaded))) return true
-  const bodies = await guarded('The missing texts could not be counted:', () =>
-    window.channelAPI.invoke('hydration:get-status'),
-  )
-  return Boolean(bodies?.totalPendingInDB)
+  return Boolean((await readTextStatus())?.totalPendingInDB)
+}
+
+/** Those of a large mailbox may take days. A few that never come are no reason for doubt. */
+async function lacksManyTexts(): Promise<boolean> {
+  const { totalPendingInDB = 0, totalMailCount = 0 } = (await readTextStatus()) ?? {}
+  return totalPendingInDB > Math.max(100, totalMailCount / 50)
 }
 
 /** Nobody looks for files behind a list without mail, or for mail behind one without files. */

@@ -2,7 +2,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxRow } from '#main/folders/channels.ts'
-import { resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
+import { isAllMail, resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { listMailboxesForAccount } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
@@ -17,7 +17,7 @@ export interface RoleTarget {
 /** The name of All Mail depends on the account's language, so it is never guessed. */
 export async function resolveArchiveTarget(accountId: number): Promise<RoleTarget | undefined> {
   const archive = findBySpecialUse(accountId, 'archive')
-  if (archive || !isGmailAccount(accountId)) return archive
+  if (!isGmailAccount(accountId) || (archive && !isAllMail(accountId, archive.path))) return archive
   const listMailboxes = networkMonitor.isOnline ? () => listMailboxesForAccount(accountId) : undefined
   const path = await resolveAllMailPath(accountId, { db, listMailboxes })
   return path ? { path, gmailAllMail: true } : undefined

@@ -8,5 +8,7 @@ export function folderNameKey({ path, name }: { path: string; name: string | nul
   if (path.toLowerCase() === 'inbox') return 'sidebar.inbox'
   const named = NAMED_ROLES.find(named => named === role && named === name?.toLowerCase())
   if (named) return `settings.folderRoles.${named}` as const
+  // Gmail's All Mail, of which only the archived mails are here.
+  if (role === 'archive' && /^\[(Gmail|Google Mail)\]\//.test(path)) return 'settings.folderRoles.archive'
   return role === 'snoozed' ? 'mailList.marks.snoozed' : null
 }

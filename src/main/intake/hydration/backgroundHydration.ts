@@ -27,6 +27,7 @@ import {
   queuedUidCount,
 } from './hydrationState.ts'
 import { BODYLESS } from './placeholderQueries.ts'
+import { textsRestMs } from './textBudget.ts'
 
 // Many rows are written before their body is known. The hydration fetches those bodies while nothing else is
 // going on. This module holds the queues and decides when an account's pass starts and stops.
@@ -79,6 +80,8 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   if (current?.pass.largePhase) current.pass.isOutdated = true
   if (current) return
   if (isFolderOperationRunning(accountId)) return triggerLater(accountId, FOLDER_OPERATION_RETRY_MS)
+  const restMs = textsRestMs(accountId)
+  if (restMs > 0) return triggerLater(accountId, restMs)
   const cooldownLeft = HYDRATION_COOLDOWN_MS - wallAgeMs(lastCompletionAt.get(accountId) ?? 0)
   if (queued >= HYDRATION_COOLDOWN_BYPASS_THRESHOLD && cooldownLeft > 0)
     return triggerLater(accountId, cooldownLeft)

@@ -32,6 +32,7 @@ import {
 } from './hydrationTargets.ts'
 import { getNextHydrationBatchFromDB, readWaitingMails } from './placeholderQueries.ts'
 import { forgetPutOff, notePutOff, putOffUids } from './putOffMails.ts'
+import { noteFetchedTexts } from './textBudget.ts'
 
 // The work of a hydration pass in one folder, on one connection.
 
@@ -304,6 +305,7 @@ export class FolderRun {
     const { mailAccount, isGmail } = this.#account
     const folder = this.#folder
     const client = this.#connection.client!
+    const { received } = client.stats()
     const result = await hydrateBatchSelective({
       client,
       batch,
@@ -311,7 +313,7 @@ export class FolderRun {
       folder,
       appliedUids,
       isGmail,
-    })
+    }).finally(() => noteFetchedTexts(folder.accountId, client.stats().received - received))
     this.#releaseFolder()
     counts.appliedSelective += result.appliedSelective
     counts.appliedSource += result.appliedSource

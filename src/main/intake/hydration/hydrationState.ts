@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isFolderOperationRunning } from '#main/connections/FolderOperationHold.ts'
 import { isAccountDeleted, isEmailSyncActive, isShuttingDown } from '#main/connections/SyncState.ts'
+import { textsRestMs } from './textBudget.ts'
 
 // What the scheduling and the passes of the background hydration share. All of it is lost at the exit: rows that
 // still wait are found again by the next sync.
@@ -56,6 +57,7 @@ export function shouldContinue({ accountId, stopped, isOutdated }: HydrationPass
     isAccountDeleted(accountId) ||
     isEmailSyncActive(accountId) ||
     isFolderOperationRunning(accountId) ||
+    textsRestMs(accountId) > 0 ||
     isShuttingDown()
   )
 }

@@ -17,9 +17,9 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { resolveServerId } from '#main/identity/storedId.ts'
-import { collectMailboxUids } from '#main/intake/uidCollection.ts'
+import { collectMailboxUids, firstShownUid } from '#main/intake/uidCollection.ts'
+import { isAllMail } from '#main/localCopy/folders/AllMailPath.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -93,7 +93,6 @@ function deleteInTurn(
 async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<FolderRow[]> {
   // The rows first, and then the server's news: a mail that is written in between must not count as gone.
   const rows = await readFolderRowsAsync(formatMailboxId(path, accountId))
-  // All Mail seldom has rows, and listing it takes long.
   if (rows.length === 0) return []
   await client.noop()
   const enumeration = await collectMailboxUids(client)
@@ -102,7 +101,9 @@ async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<
     return []
   }
   const onServer = new Set(enumeration.uids)
-  return rows.filter(({ uid }) => uid > 0 && !onServer.has(uid))
+  const gone = rows.filter(({ uid }) => uid > 0 && !onServer.has(uid))
+  const firstUid = gone.length > 0 ? await firstShownUid(client) : 0
+  return gone.filter(({ uid }) => uid >= firstUid)
 }
 
 async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: boolean): Promise<void> {
@@ -113,9 +114,9 @@ async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: b
   const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync }
   const { deleted, keptDecrypted, keptUntilCompared } = await deleteMissingMessagesAsync(order)
   if (deleted.length + keptDecrypted.length + keptUntilCompared.length > 0) lookElsewhere(mailAccountId)
-  // No sync comes to All Mail, and so none deletes there what has turned up elsewhere. After one that failed, the next
-  // connection finds it.
-  if (keptDecrypted.length > 0 && !findById(mailboxId))
+  // A sync does not look for what has left All Mail, and so deletes nothing there that has turned up elsewhere. After one
+  // that failed, the next connection finds it.
+  if (keptDecrypted.length + keptUntilCompared.length > 0 && isAllMail(mailAccountId, mailboxPath))
     void syncWhenFree([mailAccountId]).then(isWhole =>
       isWhole ? deleteInTurn(watch, () => targets, false) : undefined,
     )

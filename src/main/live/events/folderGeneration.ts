@@ -56,7 +56,7 @@ export function ensureState(
     requestUidRemapSync(accountId, path, { notify: false })
     return null
   }
-  // No sync visits All Mail; the few rows that an archive put there just lose their UIDs.
+  // All Mail before the first list: the few rows that an archive put there just lose their UIDs.
   db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ? AND uid_validity = ?`).run(
     mailboxId,
     stored,

@@ -17,7 +17,7 @@ import { runAllMailPollPass } from './AllMailPoll.ts'
 const POLL_MS = 15_000
 const RECONNECT_MS = 10_000
 
-/** Follows the flags and labels that are changed elsewhere, on all of a Gmail account's mail. */
+/** Follows the flags and labels that are changed elsewhere, on all of a Gmail account's mail, and what is archived. */
 export function startAllMailMonitor(
   accountId: number,
   onSignInRefused: MonitorRole['onSignInRefused'],
@@ -46,7 +46,7 @@ export function startAllMailMonitor(
       // The cursor is what tells the folder's path while the app is offline.
       ensureState(watch, uidValidityOf(selected.uidValidity), newestUid)
       listenForChanges(watch)
-      // No sync compares this folder, where mails that were archived here have their rows.
+      // A sync reads what has changed in this folder, and not what has left it.
       void followMissedDeletions(watch)
       void pollUntilClosed(watch, highestModseq)
     },

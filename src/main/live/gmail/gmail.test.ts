@@ -15,7 +15,7 @@ import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
-import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { addGmailAccount, assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf as tagsOfRow } from '#test/tagging.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
 import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
@@ -36,11 +36,11 @@ const tagsOf = (messageId: string) =>
 test('labels arrive as tags, and follow what is changed on the web', async () => {
   const labelled = gmail.deliver(testMail({ subject: 'Labelled' }), ['Work', '\\Important'])
   gmail.deliver(testMail({ subject: 'Answer' }), [], '[Gmail]/Sent Mail')
-  const account = await world.addAccount({ own: gmail.login })
-  assert.equal(await account.sync(), true)
+  const account = await addGmailAccount(world, gmail)
+  const system = ['Sent Mail', 'Drafts', 'Starred', 'All Mail', 'Spam', 'Trash']
   assert.deepEqual(
     findAllForMailAccount(account.id).map(({ path }) => path),
-    ['INBOX', ...['Sent Mail', 'Drafts', 'Starred', 'Spam', 'Trash'].map(name => `[Gmail]/${name}`)],
+    ['INBOX', ...system.map(name => `[Gmail]/${name}`)],
   )
   await assertSameAsServer(account, '[Gmail]/Sent Mail')
   const { message_id: messageId } = account.rows('INBOX')[0]!
@@ -72,46 +72,38 @@ test('a label that is called "Archive" is no archive folder, which would give it
   assert.deepEqual(await resolveArchiveTarget(account.id), { path: ALL_MAIL, gmailAllMail: true })
 })
 
-/** With a mail that was archived here, while All Mail had this path. */
-async function accountWithArchived(path: string) {
-  gmail.deliver(testMail())
-  const account = await world.addAccount({ own: gmail.login })
-  await account.sync()
-  const { pid } = account.rows('INBOX')[0]!
-  const id = account.mailboxId(path)
-  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(id, pid)
-  db.prepare('INSERT OR IGNORE INTO mailbox_state (id, mail_account_id, mailbox_path) VALUES (?, ?, ?)').run(
-    id,
-    account.id,
-    path,
-  )
-  return { account, pid }
-}
-
 test('archived mails follow All Mail, which Gmail renames with the language of the account', async () => {
+  gmail.deliver(testMail(), [], ALL_MAIL)
+  const account = await addGmailAccount(world, gmail)
+  const { pid } = account.rows(ALL_MAIL)[0]!
   const old = '[Google Mail]/Alle Nachrichten'
-  const { account, pid } = await accountWithArchived(old)
+  const names = { old: account.mailboxId(old), now: account.mailboxId(ALL_MAIL), path: old }
+  for (const change of [
+    'mails SET mailbox_id = @old WHERE mailbox_id = @now',
+    'mailboxes SET id = @old, path = @path WHERE id = @now',
+    'mailbox_state SET id = @old, mailbox_path = @path WHERE id = @now',
+  ])
+    db.prepare(`UPDATE ${change}`).run(names)
   await account.sync()
   assert.deepEqual([account.rows(ALL_MAIL)[0]?.pid, account.rows(old)], [pid, []])
 })
 
 test('no label is taken for All Mail, whatever its name, when that is hidden from mail programs', async () => {
-  const { account, pid } = await accountWithArchived(ALL_MAIL)
+  const account = await addGmailAccount(world, gmail)
+  const [archived] = account.rows(ALL_MAIL)
   await (await account.other()).mailboxCreate('All Mailing lists')
   account.proxy.onAnswer(/LIST .*All Mail"?$/, { edit: () => '* OK Hidden' })
   await account.sync()
-  assert.equal(account.rows(ALL_MAIL)[0]?.pid, pid)
+  assert.equal(account.rows(ALL_MAIL)[0]?.pid, archived!.pid)
   assert.equal(await resolveArchiveTarget(account.id), undefined)
 })
 
 test('an archived mail that was deleted elsewhere while nobody watched goes here, too', async () => {
-  const account = await world.addAccount({ own: gmail.login })
-  await account.sync()
-  const [gone, kept] = account.rows('INBOX')
-  const archive = db.prepare('UPDATE mails SET mailbox_id = ?, uid = ? WHERE pid = ?')
-  archive.run(account.mailboxId(ALL_MAIL), 999, gone!.pid)
-  archive.run(account.mailboxId(ALL_MAIL), 1, kept!.pid)
+  for (const _ of Array(100)) gmail.deliver(testMail({ subject: 'Gone' }), [], ALL_MAIL)
+  const account = await addGmailAccount(world, gmail)
+  const [kept, gone] = account.rows(ALL_MAIL)
   db.prepare(`UPDATE mails SET pgp_status = 'decrypted' WHERE pid = ?`).run(gone!.pid)
+  await (await account.other(ALL_MAIL)).messageDelete({ header: { subject: 'Gone' } })
   await account.goLive()
   await until(() => account.rows(ALL_MAIL).length === 1)
   assert.equal(account.rows(ALL_MAIL)[0]!.pid, kept!.pid)
@@ -122,8 +114,7 @@ test('what is changed on a mail stays off another one with its Message-ID', asyn
   const [, second] = ['First scan', 'Second scan'].map(subject =>
     gmail.deliver(testMail({ subject, headers }), ['Work']),
   )
-  const account = await world.addAccount({ own: gmail.login })
-  await account.sync()
+  const account = await addGmailAccount(world, gmail)
   second!.setLabels(['Family'])
   const client = await account.other(ALL_MAIL)
   await client.messageFlagsAdd('*', ['\\Seen'])
@@ -140,8 +131,7 @@ test('what is changed on a mail stays off another one with its Message-ID', asyn
 })
 
 test('what the user marks a mail with that he has just sent outlives a look at All Mail', async t => {
-  const account = await world.addAccount({ own: gmail.login })
-  await account.sync()
+  const account = await addGmailAccount(world, gmail)
   const path = '[Gmail]/Sent Mail'
   const mail = { mail_account_id: account.id, message_id: 'offer@example.org', subject: 'Offer' }
   const { pid } = (await saveSentMailLocally(mail))!

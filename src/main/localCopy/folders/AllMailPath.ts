@@ -1,14 +1,18 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import type { Connection } from '#main/database/connection.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { deleteFoldersSql } from '../mails/deletions.ts'
 import { moveMailsOfFolder } from './renamedFolders.ts'
 
 /**
- * Gmail's All Mail has a name in the account's language and no folder row here. Its path comes from
- * the server's folder list, or offline from the cursor that its monitor left; it is never guessed.
+ * Gmail archives a mail by taking it out of the inbox: it then lies in All Mail alone, and under its labels, which are tags
+ * here. All Mail is thus the account's archive, whose rows are the mails that lie in no other folder here. It has a name in
+ * the account's language. Its path comes from the server's folder list, or offline from the folder's row or cursor; it is
+ * never guessed.
  */
 
 interface ListedFolder {
@@ -32,7 +36,7 @@ export function isAllSpecialUse(specialUse: string | null | undefined): boolean 
 }
 
 /** A label may have such a name, too. */
-function pickAllMailPath(list: readonly ListedFolder[]): string | null {
+export function pickAllMailPath(list: readonly ListedFolder[]): string | null {
   const found =
     list.find(({ specialUse }) => isAllSpecialUse(specialUse)) ??
     list.find(({ path }) => isSystemFolder(path) && looksLikeAllMail(path))
@@ -59,8 +63,11 @@ const FOLLOW_ALL_MAIL = [
  */
 export async function followRenamedAllMail(accountId: number, list: readonly ListedFolder[]): Promise<void> {
   const path = cachedAllMailPath(accountId)
+  if (!path) return
+  for (const old of archiveRowsOf(db, accountId).filter(old => !list.some(folder => folder.path === old)))
+    db.prepare(deleteFoldersSql('?')).run(formatMailboxId(old, accountId))
   const left = statesWithoutFolder(db, accountId).filter(old => !list.some(folder => folder.path === old))
-  if (!path || left.length === 0) return
+  if (left.length === 0) return
   for (const old of left) {
     const ids = { fromId: formatMailboxId(old, accountId), toId: formatMailboxId(path, accountId) }
     // The old cursor goes last: by it the next list finds what the app did not live to finish.
@@ -82,7 +89,16 @@ const STATES_WITHOUT_FOLDER = `
   SELECT mailbox_path AS path FROM mailbox_state
   WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`
 
-/** Gmail's own folders that the sync keeps no row of. */
+const ARCHIVES = `SELECT path FROM mailboxes WHERE mail_account_id = ? AND special_use IN ('archive', 'all')`
+
+function archiveRowsOf(db: Connection, accountId: number): string[] {
+  return prepared<{ path: string }>(db, ARCHIVES)
+    .all(accountId)
+    .map(({ path }) => path)
+    .filter(isSystemFolder)
+}
+
+/** Gmail's own folders that have a cursor and no row, as in a new account until its first list. */
 function statesWithoutFolder(db: Connection, accountId: number): string[] {
   return prepared<{ path: string }>(db, STATES_WITHOUT_FOLDER)
     .all(accountId)
@@ -91,17 +107,23 @@ function statesWithoutFolder(db: Connection, accountId: number): string[] {
 }
 
 function storedAllMailPath(db: Connection, accountId: number): string | null {
-  const pathsOf = (sql: string) => db.prepare<[number], string>(sql).pluck().all(accountId)
   const only = (found: string[]) => (found.length === 1 ? found[0] : undefined)
-  const withRole = pathsOf(`
-    SELECT path FROM mailboxes WHERE mail_account_id = ? AND special_use = 'all'`)
   const withoutRow = statesWithoutFolder(db, accountId)
-  return only(withRole) ?? only(withoutRow) ?? only(withoutRow.filter(looksLikeAllMail)) ?? null
+  return (
+    only(archiveRowsOf(db, accountId)) ??
+    only(withoutRow) ??
+    only(withoutRow.filter(looksLikeAllMail)) ??
+    null
+  )
 }
 
 /** Never asks the server. */
 export function knownAllMailPath(db: Connection, accountId: number): string | null {
   return cachedAllMailPath(accountId) ?? storedAllMailPath(db, accountId)
+}
+
+export function isAllMail(accountId: number, path: string): boolean {
+  return isGmailAccount(accountId) && path === knownAllMailPath(db, accountId)
 }
 
 /** `listMailboxes` is left out, returns nothing or fails where the server is out of reach. */
@@ -136,10 +158,10 @@ export function movesOutOfAllMailByCopy(
     )
     .pluck()
   // Before the first list nobody has named All Mail, but it alone has no row.
-  const isAllMail =
+  const isFromAllMail =
     sourcePath === knownAllMailPath(db, accountId) || roleOf.get(accountId, sourcePath) === undefined
   return (
-    isAllMail &&
+    isFromAllMail &&
     !['trash', 'junk'].includes(normalizeImapflowValue(roleOf.get(accountId, targetPath)?.trim() ?? ''))
   )
 }

@@ -19,6 +19,16 @@ export function readFolderRowsAbove(mailboxId: string, uid: number): Promise<Fol
   return readRows(mailboxId, '', uid)
 }
 
+/** Only the folder's rows on these UIDs. */
+export function readFolderRowsOn(mailboxId: string, uids: readonly number[]): Promise<FolderRow[]> {
+  const sql = `
+    SELECT m.pid, m.uid FROM json_each(?) AS wanted CROSS JOIN mails AS m
+    WHERE m.mailbox_id = ? AND m.uid = wanted.value`
+  return uids.length === 0
+    ? Promise.resolve([])
+    : dbAsync.all<FolderRow>(sql, [JSON.stringify(uids), mailboxId])
+}
+
 /** They come as one text, which crosses from the worker far quicker than rows do. */
 async function readRows(mailboxId: string, more: string, above?: number): Promise<FolderRow[]> {
   const snapshot = await dbAsync.get<{ rows: string }>(

@@ -1,7 +1,6 @@
 import type { DeleteSource, FlaggedDeletionLedger } from '#main/connections/imapStoreOps.ts'
-import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { knownAllMailPath } from '../folders/AllMailPath.ts'
+import { isAllMail } from '../folders/AllMailPath.ts'
 import {
   flaggedDeletionUids,
   forgetFlaggedDeletions,
@@ -18,6 +17,6 @@ const flaggedDeletionLedger: FlaggedDeletionLedger = {
 
 /** What every delete on a server takes; the folder is the one that the caller has locked. */
 export function deleteSource(accountId: number, mailboxPath: string): DeleteSource {
-  const isAllMail = isGmailAccount(accountId) && mailboxPath === knownAllMailPath(db, accountId)
-  return { accountId, path: mailboxPath, ledger: flaggedDeletionLedger, isAllMail }
+  const place = { accountId, path: mailboxPath, ledger: flaggedDeletionLedger }
+  return { ...place, isAllMail: isAllMail(accountId, mailboxPath) }
 }

@@ -7,7 +7,7 @@ import { HAS_ANY_TAG_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import type { SidebarCounts } from '../channels.ts'
-import { IS_FLAGGED_SQL } from './virtualMailboxes.ts'
+import { IS_FLAGGED_SQL, shownOnceCondition } from './virtualMailboxes.ts'
 
 type Count = [{ cnt: number }]
 type Counts = [
@@ -53,7 +53,8 @@ export async function getAllSidebarCountsAsync(
 /** One batch, so that all counts describe one state of the database. */
 async function readCounts(tagUnread: boolean): Promise<Counts> {
   const excluded = getExcludedAccountIds()
-  const takesPart = excluded.length > 0 ? `m.mail_account_id NOT IN (${excluded})` : 'TRUE'
+  const isIncluded = excluded.length > 0 ? [`m.mail_account_id NOT IN (${excluded})`] : []
+  const takesPart = [...isIncluded, ...shownOnceCondition()].join(' AND ') || 'TRUE'
   // That index holds the account, which otherwise has to be read from behind each mail's body.
   const hint = excluded.length > 0 && !isFlaggedIndexMissing ? 'INDEXED BY idx_mails_flagged_date' : ''
   const statements = [

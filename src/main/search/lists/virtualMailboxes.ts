@@ -1,4 +1,6 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
 import { HAS_FOLLOW_UP_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
@@ -37,6 +39,19 @@ export const GROUPED_ROLE_MAILBOXES_SQL = `
 export const IS_FLAGGED_SQL = `m.flag_color IS NOT NULL AND m.flag_color != ''`
 const ACCOUNT_TAKES_PART = 'ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0'
 
+const GMAIL_STARRED = `SELECT id FROM mailboxes
+  WHERE special_use = 'flagged' AND (path LIKE '[Gmail]/%' OR path LIKE '[Google Mail]/%')`
+
+const IS_SHOWN_ONCE = `m.pid NOT IN (
+  SELECT star.pid FROM mails AS star WHERE star.mailbox_id IN (${GMAIL_STARRED}) AND EXISTS (
+    SELECT 1 FROM mails AS other WHERE other.mail_account_id = star.mail_account_id
+      AND other.server_id = star.server_id AND other.pid <> star.pid))`
+
+/** Gmail's Starred folder repeats mails of the others, which would be in a view of marked mails twice. */
+export function shownOnceCondition(): string[] {
+  return prepared(db, GMAIL_STARRED).get() ? [IS_SHOWN_ONCE] : []
+}
+
 /** No condition for "all" and for what is no tab. */
 export function tabCondition(filterTab: unknown): string[] {
   if (filterTab === 'read') return ['m.is_seen = 1']
@@ -59,7 +74,8 @@ export async function buildVirtualMailboxWhere(
     const [mark, params = {}] = marked
     // Flagged mails have indexes of their own. With any other mark, the read state would lead to every read mail.
     const condition = mark.startsWith(IS_FLAGGED_SQL) ? mark : inPidSet(mark)
-    return { whereParts: [condition, ACCOUNT_TAKES_PART, ...tab], params, empty: false, mark }
+    const whereParts = [condition, ACCOUNT_TAKES_PART, ...tab, ...shownOnceCondition()]
+    return { whereParts, params, empty: false, mark }
   }
   const folders = await dbAsync.all<{ id: string }>(GROUPED_ROLE_MAILBOXES_SQL, [{ role: viewName }], options)
   return {

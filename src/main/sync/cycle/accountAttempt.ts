@@ -210,7 +210,10 @@ async function visitFolders(
   return visited
 }
 
-/** Once a restored folder was compared, mails that leave the server do so for good. No sync visits Gmail's All Mail. */
+/**
+ * Once a restored folder was compared, mails that leave the server do so for good. No pass tells what has left Gmail's
+ * All Mail.
+ */
 async function endRestore(attempt: Attempt, compared: readonly ListResponse[]): Promise<void> {
   const accountId = attempt.mailAccount.id
   await guarded('[sync] comparing the restored folders failed:', async () => {

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { ownPrefixOf } from '#main/connections/namespaces.ts'
@@ -17,7 +18,9 @@ import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { labelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import {
   followRenamedAllMail,
+  isAllMail,
   isAllSpecialUse,
+  pickAllMailPath,
   rememberAllMailPathFromList,
 } from '#main/localCopy/folders/AllMailPath.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -37,6 +40,7 @@ import { sortListedMailboxes } from '#main/localCopy/folders/MailboxListOrder.ts
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { noteFoldersOfOthers } from '#main/localCopy/folders/othersFolders.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
 import { deleteEmptyFolder, foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -71,9 +75,19 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   if (attempt.shouldStop()) return { all, synced: [], added: new Set(), isFresh: false }
 
   const hasLabels = labelsAreTags(mailAccount.credentials)
-  const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
+  const allMail = hasLabels ? pickAllMailPath(all) : null
+  const kept = all.flatMap(folder => {
+    if (folder.path === allMail) return { ...folder, specialUse: '\\Archive' }
+    return shouldSkipMailbox(folder, hasLabels) ? [] : folder
+  })
+  const sorted = sortListedMailboxes(kept)
   const isFirst = !wereFoldersListed(mailAccount.id)
-  const added = storeFolderRows(mailAccount.id, synced)
+  const added = storeFolderRows(mailAccount.id, sorted)
+  // What lies in All Mail alone, the labels tell, and the rows of the other folders. A new account's inbox has to be there
+  // before years of archived mail.
+  const [archive, synced] = partition(sorted, ({ path }) => path === allMail)
+  if (!isFirst) synced.push(...archive)
+  else if (allMail) requestAccountSync(mailAccount.id)
   if (isFirst)
     void guarded('[sync] uploading the drafts that waited for the folders failed:', runDraftRetryPass)
   noteFoldersOfOthers(mailAccount.id, client, synced)
@@ -90,7 +104,7 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
 
 const holdsMails = ({ flags }: ListResponse) => !flags.has('\\Noselect') && !flags.has('\\NoSelect')
 
-/** All Mail only repeats other folders, and Gmail's labels reach the app as tags. */
+/** A folder of all mail only repeats the others, and Gmail's labels reach the app as tags. */
 function shouldSkipMailbox(folder: ListResponse, hasLabels: boolean): boolean {
   const { path, name, specialUse } = folder
   if (isAllSpecialUse(specialUse) || !holdsMails(folder)) return true
@@ -123,7 +137,11 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
   })()
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
   const added = new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
-  noteNewFolders(accountId, added)
+  // What another device has archived is no news, even in an account that had no All Mail until now.
+  noteNewFolders(
+    accountId,
+    [...added].filter(path => !isAllMail(accountId, path)),
+  )
   return added
 }
 
@@ -207,7 +225,8 @@ export async function pruneVanishedFolders(
   const isUnread = ({ path }: ListResponse) => !readMailboxState(mailboxIdOf(path))
   const isLeftOut = Boolean(asked?.length) && synced.some(isUnread)
   const plan = computeMailboxPrunePlan({
-    localRows: findAllForMailAccount(accountId),
+    // The user may hide All Mail from mail programs, which deletes nothing.
+    localRows: findAllForMailAccount(accountId).filter(({ path }) => !isAllMail(accountId, path)),
     serverMailboxIds: new Set(stillThere.map(({ path }) => mailboxIdOf(path))),
     blockedByQueue: inUse,
     listWasFresh: isFresh,

@@ -1,6 +1,7 @@
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -12,12 +13,19 @@ import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
 import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
-import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from '#main/intake/uidCollection.ts'
+import {
+  collectMailboxUids,
+  collectNewUidsOnly,
+  collectWithdrawnDrafts,
+  firstShownUid,
+} from '#main/intake/uidCollection.ts'
+import { isAllMail } from '#main/localCopy/folders/AllMailPath.ts'
 import {
   countFolderRows,
   type FolderRow,
   readFolderRowsAbove,
   readFolderRowsAsync,
+  readFolderRowsOn,
 } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
@@ -49,9 +57,13 @@ import { FLOOD } from '../reconcile/emptiedAccount.ts'
 import { collectMissingMessageTargets } from '../reconcile/missingMessages.ts'
 import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { remapLocalUidsAfterUidValidityChange } from '../reconcile/UidRemap.ts'
+import { archivedMailsOf, collectArchivedUids, deleteBroughtBack, LABEL_ITEMS } from './archivedMails.ts'
 import { syncFolderFlags } from './folderFlags.ts'
 import { fetchMissingMails } from './missingMails.ts'
 import { resolveNewestUid } from './NewestUid.ts'
+
+/** The newest come first, and after each sync their conversations are built. */
+const ARCHIVED_PER_SYNC = 20_000
 
 /**
  * One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and
@@ -74,6 +86,8 @@ export interface FolderPass {
   state: MailboxState | undefined
   /** The rows may sit on UIDs of another UIDVALIDITY. */
   needsRemap: boolean
+  /** Gmail's All Mail, whose rows are the archived mails alone. */
+  isAllMail: boolean
   writer: MailBatchWriter
   emitProgress(progress: SyncProgress): void
   changedRows: boolean
@@ -89,6 +103,8 @@ export interface Comparison {
   gone: DeletionTarget[]
   /** The UIDs that had their rows before the pass; null when the folder was not enumerated. */
   earlierUids: number[] | null
+  /** The next pass has to read the same changes again. */
+  isUnsettled?: boolean
 }
 
 export function createFolderPass(
@@ -107,7 +123,9 @@ export function createFolderPass(
     markUidRemapPending([mailbox.id])
   }
   const folder = { mailboxPath: mailbox.path, mailboxName: mailbox.name || mailbox.path, ...position }
-  noteFolderHead(mailbox.id, uidValidity, selected.uidNext - 1)
+  const isArchive = isAllMail(mailbox.mail_account_id, mailbox.path)
+  // What is archived is never news, and a mail that Gmail itself keeps out of the inbox is not to be.
+  if (!isArchive) noteFolderHead(mailbox.id, uidValidity, selected.uidNext - 1)
   return {
     attempt,
     client,
@@ -117,6 +135,7 @@ export function createFolderPass(
     serverModseq: toModseqString(selected.highestModseq),
     state,
     needsRemap: isUidRemapPending(mailbox.id),
+    isAllMail: isArchive,
     writer: createMailBatchWriter({
       client,
       mailAccount: attempt.mailAccount,
@@ -140,14 +159,15 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
     // A remap looks at every row.
     if (!pass.needsRemap)
       await releaseStrayUids(mailbox.id, uidValidity, pass.state?.complete_uid || pass.state?.last_uid || 0)
-    comparison = (await takeNewMailsOnly(pass)) ?? (await compareAllUids(pass))
+    const takeNews = pass.isAllMail ? takeArchiveChanges : takeNewMailsOnly
+    comparison = (await takeNews(pass)) ?? (await compareAllUids(pass))
   } finally {
     await pass.writer.close()
   }
   if (!comparison || attempt.shouldStop()) return false
 
   await fullTurn()
-  const flagsComplete = await syncFolderFlags(pass, comparison)
+  const flagsComplete = (await syncFolderFlags(pass, comparison)) && !comparison.isUnsettled
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
   const lastUid = Math.max(newestUid, comparison.highestUid)
   return (await commitPass(pass, comparison, lastUid, flagsComplete)) && !pass.wasCutShort
@@ -182,6 +202,39 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   return { highestUid: newUids.at(-1) ?? 0, isComplete: true, gone: [], earlierUids: null }
 }
 
+/**
+ * The usual case in All Mail: the labels that changed since the last pass tell what was archived, and what was brought back.
+ * What was deleted there, the live connection finds.
+ */
+async function takeArchiveChanges(pass: FolderPass): Promise<Comparison | null> {
+  const { client, mailbox, state } = pass
+  const changedSince = BigInt(state?.highest_modseq ?? 0)
+  if (pass.needsRemap || !state?.complete_uid || changedSince <= 0n) return null
+  // What was archived here while the line was cut has a row without its UID.
+  if ((await countFolderRows([mailbox.id])).get(mailbox.id)!.all < 0) return null
+  const changed = await client.fetchAll('1:*', LABEL_ITEMS, { uid: true, changedSince })
+  const rows = withoutMoving(
+    await readFolderRowsOn(
+      mailbox.id,
+      changed.map(({ uid }) => uid),
+    ),
+  )
+  const hadRow = new Set(rows.map(({ uid }) => uid))
+  const isArchived = archivedMailsOf(mailbox.mail_account_id)
+  const archived = new Set(
+    changed.filter(message => isArchived(message, hadRow.has(message.uid))).map(({ uid }) => uid),
+  )
+  const missing = withoutKnown(pass, [...archived], rows)
+  await fetchMissingMails(pass, missing)
+  const back = rows.filter(({ uid }) => !archived.has(uid))
+  if (back.length > 0) pass.changedRows = true
+  const { mail_account_id: mailAccountId, id: mailboxId, path: mailboxPath } = mailbox
+  const isUnsettled =
+    !(await deleteBroughtBack({ mailAccountId, mailboxId, mailboxPath }, back)) ||
+    (await readFolderRowsOn(mailboxId, missing)).length < missing.length
+  return { highestUid: 0, isComplete: true, gone: [], earlierUids: null, isUnsettled }
+}
+
 /** Null when the pass cannot go on. */
 async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   const { attempt, client, mailbox, uidValidity } = pass
@@ -189,8 +242,9 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   // The rows first, and then the server's news: a mail that is stored in between must not count as gone.
   let locals = await readFolderRowsAsync(mailbox.id)
   if (locals.length > 0) await client.noop()
+  const known = new Set(pass.needsRemap ? [] : locals.map(({ uid }) => uid))
   const enumeration = await cycleProfiler.time(`account-${mailbox.mail_account_id}:imap-uid-search`, () =>
-    collectMailboxUids(client),
+    pass.isAllMail ? collectArchivedUids(pass, known) : collectMailboxUids(client),
   )
   if (!enumeration.uids) {
     if (isImapConnectionGone(client)) return null
@@ -226,20 +280,27 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
 
   // In a large folder, every walk over its UIDs takes a good part of a turn.
   await fullTurn()
-  await fetchMissingMails(pass, withoutKnown(pass, serverUids, locals))
+  const missing = withoutKnown(pass, serverUids, locals)
+  const hasMore = pass.isAllMail && missing.length > ARCHIVED_PER_SYNC
+  await fetchMissingMails(pass, hasMore ? missing.slice(-ARCHIVED_PER_SYNC) : missing)
   if (attempt.shouldStop() || isImapConnectionGone(client)) return null
   await fullTurn()
-  const gone = mayDelete
+  const unseen = mayDelete
     ? await collectMissingMessageTargets({ ...folder, locals, uidValidityStable: !pass.needsRemap })
     : []
+  const firstUid = unseen.length > 0 ? await firstShownUid(client) : 0
+  const gone = unseen.filter(({ uid }) => !uid || uid >= firstUid)
   await fullTurn()
   const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
   const hadNone = serverUids.filter(uid => !hadRow.has(uid))
   await fullTurn()
-  const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
+  const left = await uidsWithoutRow(pass, hadNone)
+  const isComplete = left.length === 0
+  if (hasMore && left.length < hadNone.length) requestAccountSync(mailbox.mail_account_id)
   return {
     highestUid: serverUids.at(-1) ?? 0,
-    isComplete,
+    // Reading all labels again for a mail that Gmail will not give would cost too much.
+    isComplete: isComplete || (pass.isAllMail && !pass.wasCutShort && !hasMore),
     // A row without a UID may belong to one of the mails that did not come.
     gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
     earlierUids: serverUids.filter(uid => hadRow.has(uid)),

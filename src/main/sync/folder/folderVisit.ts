@@ -13,6 +13,7 @@ import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
 import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { putOffUids } from '#main/intake/hydration/putOffMails.ts'
+import { isAllMail } from '#main/localCopy/folders/AllMailPath.ts'
 import { countFolderRows, type FolderRowCounts } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
@@ -96,7 +97,18 @@ async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accou
     rowCountsOf(attempt, id),
   ])
   const hidden = hiddenFlaggedDeletionCount(db, accountId, path, uidValidityOf(status?.uidValidity), id)
-  const verdict = evaluateMailboxStatusSkip(status, readMailboxState(id), localCount, hidden)
+  const state = readMailboxState(id)
+  // How many of its mails are archived, only their labels tell.
+  if (status && isAllMail(accountId, path)) {
+    const { messages = 0 } = status
+    const verdict = evaluateMailboxStatusSkip(status, state, messages - hidden, hidden)
+    return {
+      isUnchanged: verdict.skip && !isUidRemapPending(id),
+      missing: state?.complete_uid ? 0 : messages,
+      uidValidity: status.uidValidity,
+    }
+  }
+  const verdict = evaluateMailboxStatusSkip(status, state, localCount, hidden)
   debugSync(`[sync] STATUS of ${maskName(path)}: ${verdict.reason}`)
   // Some servers keep their MODSEQ whatever happens. What the queue owes them makes a difference, too.
   const wasReadElsewhere =

@@ -1,9 +1,11 @@
-import type { ListResponse } from 'imapflow'
+import type { ImapFlow, ListResponse } from 'imapflow'
 import { ownerOfFolder } from '#main/connections/namespaces.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
+import { countFolderRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import type { DeletionOrder } from './guardedDeletion.ts'
@@ -37,9 +39,15 @@ export async function keepMailsOfEmptiedAccount(
   const isOwn = ({ path }: { path: string }) => ownerOfFolder(client, path) !== 'others'
   const folders = findAllForMailAccount(accountId).filter(isOwn)
   const paths = new Set(listed.map(({ path }) => path))
-  const vanished = folders.filter(({ path, server_confirmed }) => server_confirmed === 1 && !paths.has(path))
+  const allMail = isGmailAccount(accountId) && knownAllMailPath(db, accountId)
+  // The user may only have hidden All Mail from mail programs.
+  const vanished = folders.filter(
+    ({ path, server_confirmed }) => server_confirmed === 1 && !paths.has(path) && path !== allMail,
+  )
   const pids = gone.flatMap(order => order.targets.map(({ pid }) => pid))
-  if (pids.length < FLOOD && vanished.length === 0) return
+  const archive =
+    allMail && paths.has(allMail) ? await lookAtArchive(client, accountId, allMail) : { left: 0, gone: 0 }
+  if (pids.length + archive.gone < FLOOD && vanished.length === 0) return
 
   const idsOf = (some: typeof folders) => JSON.stringify(some.map(({ id }) => id))
   const lists = {
@@ -50,10 +58,23 @@ export async function keepMailsOfEmptiedAccount(
   }
   const weight = (await dbAsync.get<Record<'total' | 'gone' | 'lately', number>>(WEIGH, [lists]))!
   if (weight.total + weight.lately < MANY_MAILS) return
-  if (weight.gone < Math.max(weight.total * NEARLY_ALL, FLOOD)) return
-  // What was only archived on Gmail is in no folder that a sync visits.
-  const allMail = isGmailAccount(accountId) && knownAllMailPath(db, accountId)
-  const status = allMail ? await client.status(allMail, { messages: true }) : false
-  const archived = status ? (status.messages ?? 0) : 0
-  if (archived < weight.gone * NEARLY_ALL) expectGoneMails(accountId)
+  const lost = weight.gone + archive.gone
+  if (lost < Math.max(weight.total * NEARLY_ALL, FLOOD)) return
+  // What has left the folders of a Gmail account may only have been archived.
+  if (archive.left < lost * NEARLY_ALL) expectGoneMails(accountId)
+}
+
+/**
+ * How many messages Gmail's All Mail still has, and how many archived mails it has lost at least. The sync does not look for
+ * those.
+ */
+async function lookAtArchive(
+  client: ImapFlow,
+  accountId: number,
+  path: string,
+): Promise<Record<'left' | 'gone', number>> {
+  const status = await client.status(path, { messages: true }).catch(() => false as const)
+  const id = formatMailboxId(path, accountId)
+  const left = status ? (status.messages ?? 0) : 0
+  return { left, gone: status ? Math.max(0, (await countFolderRows([id])).get(id)!.all - left) : 0 }
 }

@@ -17,6 +17,7 @@ import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { haveOtherTextsSql, noteLeavingMailsSql, realIdSql } from '#main/identity/knownMails.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
+import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -67,7 +68,7 @@ const LAST_COPIES = `
     WHERE account.id <> m.mail_account_id AND copy.size = m.size AND ${IS_COPY})`
 
 const RESTORED_IN_FOLDER = `
-  SELECT m.pid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
+  SELECT m.pid, m.uid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
 
 const NOTE_COMPARED = `
   DELETE FROM restored_folders WHERE mailbox_id IN (SELECT value FROM json_each(@ids)) AND mailbox_id NOT IN (
@@ -77,6 +78,8 @@ const SEARCHED_AT_ONCE = 50
 
 interface SearchedRow {
   pid: number
+  /** In All Mail, for a row that lies there. */
+  uid?: number
   server_id: string | null
   message_id: string | null
 }
@@ -133,8 +136,8 @@ export function restoredFolder(levels: readonly string[] = []): Folder {
 }
 
 /**
- * Gmail's All Mail, which no sync visits, holds what other devices have archived. Null where the user has hidden it from mail
- * programs.
+ * Gmail's All Mail holds what other devices have archived, and a sync does not look for what has left it. Null where the
+ * user has hidden it from mail programs.
  */
 async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): Promise<Set<number> | null> {
   const path = rows.length > 0 && isGmailAccount(accountId) && knownAllMailPath(db, accountId)
@@ -142,7 +145,11 @@ async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): P
   if (!path) return found
   const search = (client: ImapFlow) =>
     withMailboxLock(client, path, async () => {
-      for (const chunk of chunkArray(rows, SEARCHED_AT_ONCE)) {
+      const shown = rows.some(({ uid }) => uid) ? (await collectMailboxUids(client)).uids : null
+      const uidsThere = new Set<number | undefined>(shown)
+      for (const { pid, uid } of rows) if (uidsThere.has(uid)) found.add(pid)
+      const others = rows.filter(({ pid }) => !found.has(pid))
+      for (const chunk of chunkArray(others, SEARCHED_AT_ONCE)) {
         const uids = await client.search({ or: chunk.map(searchFor) }, { uid: true })
         if (!uids || isImapConnectionGone(client)) throw imapConnectionGoneError()
         const messages = uids.length > 0 ? await client.fetchAll(uids, { envelope: true }, { uid: true }) : []

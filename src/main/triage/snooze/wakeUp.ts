@@ -13,7 +13,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
+import { isAllMail } from '#main/localCopy/folders/AllMailPath.ts'
 import { ORPHANED_SNOOZED_MAIL_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import {
   correctWakeUpsSetAhead,
@@ -205,8 +205,8 @@ function targetPathOf(
   { mail_account_id: accountId, original_mailbox_path: origin }: Snooze,
   reason: WakeReason,
 ): string {
-  // Gmail's All Mail has no row. From there a mail whose time has come goes where the user sees it.
-  if (reason === 'undone' && origin === knownAllMailPath(db, accountId)) return origin
+  // From Gmail's archive, a mail whose time has come goes where the user sees it.
+  if (isAllMail(accountId, origin)) return reason === 'undone' ? origin : 'INBOX'
   if (db.prepare('SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND path = ?').get(accountId, origin)) {
     return snoozedFolderPaths(accountId).includes(origin) ? 'INBOX' : origin
   }
