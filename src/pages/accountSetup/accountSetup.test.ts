@@ -196,7 +196,7 @@ test('a foreign server gets the password only when the user agrees', async () =>
   await page.fill('Password', 'secret')
   await page.press('Enter')
   await page.sees('dialog', 'Send your password to in.host.example?')
-  await page.click('button', 'Don’t')
+  await page.press('Enter')
   await page.sees('dialog', 'Send your password to mail.other.example?')
   await page.click('button', 'Send')
   await page.finishes()

@@ -373,6 +373,8 @@ export function useAccountSetup(finished: (address: string) => void) {
       }),
       confirmLabel: t(isPassword ? 'accountWizard.sendPassword' : 'accountWizard.askHost'),
       cancelLabel: t('accountWizard.doNot'),
+      // Whoever presses Enter once more has not read it.
+      variant: 'final',
     })
   }
 
