@@ -15,7 +15,6 @@ import { askWhereToSave, CANCELED, currentMeta, JSON_FILES, newStamp } from './f
 
 const REDACTED_VALUE = '[redacted]'
 const PERSONAL_SETTING_PATHS = [
-  'searchHistory',
   'privacy.trustedSenders',
   'privacy.trustedImageDomains',
   'emailDetail.extraHeaders',

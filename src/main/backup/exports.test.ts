@@ -219,7 +219,6 @@ test('neither the settings file nor the diagnostic report holds a secret', async
     mailCredentials: 'secret-1',
     encryptedDbKey: 'secret-2',
     appSettings: {
-      searchHistory: ['my illness'],
       search: { excludeMailboxIds: ['1-My illness'] },
       saveTo: '/home/ann',
       muted: { 'ann@example.org': true },
@@ -264,7 +263,6 @@ test('a settings file of another computer brings nothing that names its accounts
 test('a settings file changes preferences only, and only once', async () => {
   const own = {
     hasCompletedFirstRun: true,
-    searchHistory: ['illness'],
     security: { databaseEncryption: true },
   }
   store.replace({ mailCredentials: 'mine', appSettings: own })

@@ -69,9 +69,8 @@ async function exportSettings(): Promise<Saved> {
   })
   if (!path) return CANCELED
   const meta = currentMeta()
-  const { searchHistory: _searches, ...appSettings } = Object(store.get('appSettings'))
   const data = {
-    appSettings: store.has('appSettings') ? appSettings : null,
+    appSettings: store.get('appSettings') ?? null,
     lastSeenChangelogVersion: store.get('lastSeenChangelogVersion') || null,
   }
   await writeFileOntoStick(path, JSON.stringify({ ...meta, data }, null, 2))
@@ -125,17 +124,13 @@ function applySettings(token: string): ReturnType<BackupRequests['settings:impor
   return { success: true, applied: Object.keys(values) }
 }
 
-/** What was searched for, whether the first run is over and whether the database is encrypted belong to this installation. */
+/** Whether the first run is over and whether the database is encrypted belong to this installation. */
 function keepDeviceBoundAppSettings(imported: Settings | null, current: Settings): Settings | null {
-  const { hasCompletedFirstRun, searchHistory } = current
+  const { hasCompletedFirstRun } = current
   const { databaseEncryption } = Object(current.security)
-  if (
-    !imported &&
-    [hasCompletedFirstRun, searchHistory, databaseEncryption].every(value => value === undefined)
-  )
-    return null
+  if (!imported && hasCompletedFirstRun === undefined && databaseEncryption === undefined) return null
   // What is undefined is not written.
-  const kept: Settings = { ...imported, hasCompletedFirstRun, searchHistory }
+  const kept: Settings = { ...imported, hasCompletedFirstRun }
   if (isRecord(kept.security)) kept.security = { ...kept.security, databaseEncryption }
   else if (databaseEncryption !== undefined) kept.security = { databaseEncryption }
   return kept

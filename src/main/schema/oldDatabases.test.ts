@@ -316,3 +316,16 @@ test('an upgrade that was killed anywhere ends in the same rows at the next star
   await Promise.all(some.map(startOnce))
   for (const state of some) assert.deepEqual(contentOf(state), expected, state)
 })
+
+test('what was searched for moves from the settings file into the database', async () => {
+  const db = new Database(':memory:')
+  await bringUpToDate(db)
+
+  settings().set('appSettings.searchHistory', ['passport number', 'scars'])
+  setUpSchema(db, { encrypted: false })
+  assert.deepEqual(db.prepare('SELECT input FROM search_history ORDER BY id DESC').pluck().all(), [
+    'passport number',
+    'scars',
+  ])
+  assert.ok(!settings().has('appSettings.searchHistory'))
+})

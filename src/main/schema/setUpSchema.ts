@@ -48,6 +48,7 @@ import { createNotesAndPins, moveLegacyNotesAndPins } from '#main/schema/tables/
 import { setupAutocryptPeers, setupPgpKeys } from '#main/schema/tables/openpgp.ts'
 import { createOutboxTables } from '#main/schema/tables/outbox.ts'
 import { createPhishingCache } from '#main/schema/tables/phishingCache.ts'
+import { setUpSearchHistory } from '#main/schema/tables/searchHistory.ts'
 import {
   setupCaldavPendingWritesTable,
   setupImapFlaggedDeletionsTable,
@@ -128,6 +129,7 @@ function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean })
   createNewsletters(db)
   setupIntegrationTables(db, { encrypted })
   createPhishingCache(db)
+  tryStep('search_history setup failed', () => setUpSearchHistory(db))
 
   setupPgpKeys(db)
   setupAutocryptPeers(db)

@@ -14,7 +14,5 @@ export const listSettings = {
 export const searchSettings = {
   /** Mailbox ids that a search leaves out unless it is told otherwise. */
   excludedFolders: setting<string[]>('search.excludeMailboxIds', []),
-  /** What was typed into the search field, the latest first. */
-  history: setting<string[]>('searchHistory', []),
   statisticsEnabled: setting('statistics.enabled', true),
 }

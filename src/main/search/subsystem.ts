@@ -5,6 +5,7 @@ import { dashboardRequests } from './overview/dashboard.ts'
 import { getStatisticsOverview } from './overview/statistics.ts'
 import { queryRequests } from './query/queryRequests.ts'
 import { savedSearchRequests } from './saved/savedSearches.ts'
+import { searchHistoryRequests } from './saved/searchHistory.ts'
 import { smartFolderRequests } from './smartFolders/smartFolderRequests.ts'
 
 export const searchSubsystem: Subsystem<SearchRequests> = {
@@ -12,6 +13,7 @@ export const searchSubsystem: Subsystem<SearchRequests> = {
     ...listRequests,
     ...queryRequests,
     ...savedSearchRequests,
+    ...searchHistoryRequests,
     ...smartFolderRequests,
     ...dashboardRequests,
     'statistics:overview': (_event, request) => getStatisticsOverview(request),

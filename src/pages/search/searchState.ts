@@ -4,11 +4,9 @@ import { guarded } from '#main/foundation/failures.ts'
 import type { SearchOrder } from '#main/search/channels.ts'
 import type { FirstPage, GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
 import type { SavedSearch } from '#main/search/saved/channels.ts'
-import { searchSettings } from '#main/search/settings.ts'
 import { hasNonTextFilters } from '#main/search/shared/searchExclusions.ts'
 import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
-import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { isNotLoaded } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
@@ -24,7 +22,6 @@ import { openView } from '#pages/mainWindow/navigation.ts'
 import { combinedView, findView, type MailView } from '#pages/mainWindow/views.ts'
 import { formatSearchInput, parseSearchInput } from './searchInput.ts'
 
-const HISTORY_LENGTH = 20
 const READ_STATES = ['isRead', 'isUnread'] as const
 
 type ResultTab = 'mail' | 'contact' | 'attachment'
@@ -48,7 +45,7 @@ export const typedSearch = ref('')
 /** The user's choice for this search, until he leaves it. */
 const chosenOrder = ref<SearchOrder>()
 export const searchSwitches = reactive({ subjectOnly: false, exactMatch: false, skipExclusions: false })
-export const searchHistory = useSetting(searchSettings.history)
+export const searchHistory = ref<string[]>([])
 
 /** The user's, while those of a saved search are on. */
 let ownSwitches: typeof searchSwitches | undefined
@@ -139,9 +136,13 @@ export function endSearch(): void {
   if (back) void returnToPlace()
 }
 
+export async function readHistory(searched?: string): Promise<void> {
+  searchHistory.value = await window.channelAPI.invoke('search-history', searched)
+}
+
 export function rememberSearch(): void {
   const input = typedSearch.value.trim()
-  if (input) searchHistory.value = [...new Set([input, ...searchHistory.value])].slice(0, HISTORY_LENGTH)
+  if (input) void readHistory(input)
 }
 
 function start(given: SearchCriteria, saved?: SavedSearch): void {

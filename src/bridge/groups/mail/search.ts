@@ -6,6 +6,8 @@ export function searchBridge({ request, allow }: Calls) {
     'sender-search:take-request',
     'sender-search-requested',
     'saved-searches:changed',
+    'search-history',
+    'search-history:clear',
     'statistics:overview',
     'dashboard:upcoming-snoozes',
     'dashboard:account-stats',

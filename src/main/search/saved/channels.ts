@@ -56,6 +56,10 @@ export interface SavedRequests {
   'saved-searches:update-cached-count': (id: string, count: number) => boolean
   'saved-searches:delete-all': () => { deleted: number }
 
+  /** What the user has searched for last, the newest first and with what is new. */
+  'search-history': (searched?: string) => string[]
+  'search-history:clear': () => void
+
   'smart-folders:list': () => SmartFolder[]
   'smart-folders:get': (id: string) => SmartFolder | null
   /** These two reject a condition that nothing can answer. */
