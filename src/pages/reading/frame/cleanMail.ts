@@ -23,15 +23,19 @@ const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}
 const OWN_LOOK = new RegExp(
   [
     String.raw`\\|/\*`,
-    String.raw`(?<![\w-])(?:background(?:-color|-image)?|outline|box-shadow)\s*:(?!\s*(?:white|#fff(?:fff)?|rgb\(255, ?255, ?255\)|transparent|none)\s*(?:[;}!]|$))`,
+    String.raw`(?<![\w-])(?:background(?:-color|-image)?|outline|(?:box|text)-shadow)\s*:(?!\s*(?:white|#fff(?:fff)?|rgb\(255, ?255, ?255\)|transparent|none)\s*(?:[;}!]|$))`,
     String.raw`(?<![\w-])border(?:-(?:top|bottom|block|image|width|style)[\w-]*)?\s*:(?!\s*(?:0(?:p[xt])?|(?:medium\s+)?none)\s*(?:[;}!]|$))`,
     String.raw`(?<![\w-])border-(?:left|right|inline)[\w-]*\s*:[^;}]{0,200}(?:\d\d(?:\.\d+)?p[xt]|\d(?:r?em|ex|ch|v\w+|in|cm|mm|pc|q)\b)`,
+    String.raw`src\s*:[^;}]{0,200}data:`,
     String.raw`text-(?:decoration[\w-]*\s*:[^;}]{0,200}\d|stroke)`,
   ].join('|'),
   'i',
 )
 const LOOKS_OF_ELEMENTS =
-  '[bgcolor]:not([bgcolor="#ffffff" i]), [background], [border]:not([border="0"]), hr[size], hr[noshade], hr[color], img, mark, fieldset, meter, progress'
+  '[bgcolor]:not([bgcolor="#ffffff" i]), [background], [border]:not([border="0"]), hr[size], hr[noshade], hr[color], img, mark, fieldset, meter, progress, [data-button]'
+/** Blocks in a row, or the corner of a frame. A row of dashes only parts a text. */
+const DRAWN_BOX =
+  /(?:[\u2580-\u25ac\u2b1b\u2b1c\u{1f7e5}-\u{1f7eb}]\s?){3}|[\u250c-\u250f\u2552-\u2554\u256d]/u
 /** What a body that was made from plain text never holds. */
 const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
 
@@ -111,6 +115,8 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
   const ownPictures = new Set<string>()
   const isQuoted = quotedIn(root)
   let hasOwnLook = root.querySelector(LOOKS_OF_ELEMENTS) !== null
+  const isPlainText = isFromText(html)
+  hasOwnLook ||= !isPlainText && DRAWN_BOX.test(root.textContent)
 
   const notePicture = (address: string | null | undefined, element: Element) => {
     const url = webAddress(address)
@@ -166,7 +172,7 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
     remotePictures: [...pictures],
     ownPictures: [...ownPictures],
     hasOwnLook,
-    isPlainText: isFromText(html),
+    isPlainText,
   }
 }
 
