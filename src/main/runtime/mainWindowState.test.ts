@@ -64,10 +64,12 @@ test('without a usable state the window opens maximized, and the page knows how 
 test('a maximized window keeps the bounds that it had before, saved once it rests', () => {
   mock.timers.enable({ apis: ['setTimeout'] })
   let isMinimized = false
+  let isFullScreen = false
   setMainWindow({
     isDestroyed: () => false,
-    isMaximized: () => !isMinimized,
+    isMaximized: () => !isMinimized && !isFullScreen,
     isMinimized: () => isMinimized,
+    isFullScreen: () => isFullScreen,
     getBounds: () => ({ x: 0, y: 30, width: 1920, height: 1050 }),
     getNormalBounds: () => ({ x: 10, y: 40, width: 900, height: 600 }),
   } as unknown as AppWindow)
@@ -83,6 +85,10 @@ test('a maximized window keeps the bounds that it had before, saved once it rest
   isMinimized = true
   saveWindowStateNow()
   assert.deepEqual(store.get(STATE), atRest)
+  isMinimized = false
+  isFullScreen = true
+  saveWindowStateNow()
+  assert.deepEqual(store.get(STATE), atRest, 'the next start is not in full screen, and needs a title bar')
 })
 
 test('what waits for the main window goes on when that has shown, also if it asks only then', async () => {

@@ -88,8 +88,8 @@ export function saveWindowState(): void {
 export function saveWindowStateNow(): void {
   cancelWindowStateSave()
   const window = getMainWindow()
-  // What was saved last says whether it is maximized behind that.
-  if (!window || window.isMinimized()) return
+  // What was saved last says where it is and whether it is maximized behind that.
+  if (!window || window.isMinimized() || window.isFullScreen()) return
   const isMaximized = window.isMaximized()
   const { x, y, width, height } = isMaximized ? window.getNormalBounds() : window.getBounds()
   store.set(STATE_KEY, { x, y, width, height, isMaximized, isSystemDark: appearance.isDark() })
