@@ -371,6 +371,7 @@ export interface Placeholders {
   'appHeaderSync.checkingAccount': 'account'
   'appHeaderSync.progress': 'name' | 'done' | 'total'
   'certificateProblem.syncToast': 'account'
+  'certificateProblem.renamed': 'names'
   'syncFailure.bridgeCertChangedToast': 'account'
   'syncFailure.bridgeHostToast': 'account'
   'syncFailure.permanentToast': 'account'

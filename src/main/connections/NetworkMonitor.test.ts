@@ -81,6 +81,37 @@ test('a login page that answers in place of the servers is told apart from an ou
   await server.close()
 })
 
+test('a mail server with another name is no login page where well-known servers prove who they are', async t => {
+  const authority = createAuthority()
+  const listenAs = async (name: string) => {
+    const server = createTlsServer(authority.issue({ names: [name] })).listen(0, '127.0.0.1')
+    t.after(() => server.close())
+    await once(server, 'listening')
+    return { host: 'localhost', port: (server.address() as AddressInfo).port, isSecure: true }
+  }
+  const renamed = await listenAs('new.example.test')
+  for (const [publicName, isOnline] of [
+    ['localhost', true],
+    ['login.example.test', false],
+  ] as const) {
+    const publicServers = [await listenAs(publicName)]
+    const monitor = new NetworkMonitor({ readTargets: () => [renamed], publicNames: [], publicServers })
+    assert.deepEqual([await monitor.lookCloser(), monitor.wantsSignIn], [isOnline, !isOnline])
+  }
+})
+
+test('a server that takes long to greet is waited for as by the mail clients', async () => {
+  const server = createServer(socket => void setTimeout(() => socket.end('* OK'), 5_500)).listen(
+    0,
+    '127.0.0.1',
+  )
+  await once(server, 'listening')
+  const target = { host: '127.0.0.1', port: (server.address() as AddressInfo).port }
+  const monitor = new NetworkMonitor({ readTargets: () => [target], publicNames: [] })
+  assert.equal(await monitor.lookCloser(), true)
+  server.close()
+})
+
 test('a bridge on this computer does not hide an outage of the other servers', async () => {
   const server = await listen()
   const gone = await listen()

@@ -28,11 +28,15 @@ interface NetworkMonitorOptions {
   readTargets: () => Promise<ServerTarget[]> | ServerTarget[]
   /** Names that resolve wherever there is a network. */
   publicNames: readonly string[]
+  /** Well-known ones, asked only where something else answers in place of the mail servers. */
+  publicServers?: readonly ServerTarget[]
 }
 
 const CHECK_INTERVAL_ONLINE_MS = 30_000
 const CHECK_INTERVAL_OFFLINE_MS = 2_000
 const TCP_CONNECT_TIMEOUT_MS = 5_000
+/** As long as the mail clients wait. */
+const GREETING_TIMEOUT_MS = 16_000
 const RETRY_DELAY_MS = 1_000
 /** A check that fires this late was held up by a sleep of the computer. */
 const LATE_CHECK_MS = 5_000
@@ -149,7 +153,10 @@ export class NetworkMonitor {
       const servers = [...targets.values()].filter(target => !target.isBridge)
       if (servers.length === 0) return await answerOfAny([...targets.values()])
       const answer = await answerOfAny(servers, this.#isInDoubt || !this.#isOnline)
-      if (answer !== 'nobody') return answer
+      // Where others can prove who they are, no login page stands in between: the mail server has another name now.
+      if (answer === 'stranger')
+        return (await answerOfAny(this.#options.publicServers ?? [], true)) === 'server' ? 'server' : answer
+      if (answer === 'server') return answer
       // The bridge may still reach its provider. And as long as the app counts as offline, nobody hears of a gone server.
       const mayTell = servers.length === targets.size && !servers.every(target => target.mayBeGone)
       return mayTell ? 'nobody' : await anyName()
@@ -208,7 +215,9 @@ function whoAnswers({ host, port, isSecure }: ServerTarget): Promise<Answer> {
   if (!isSecure)
     // A mail server speaks first.
     return answerOn(connect(address), (socket, tell) =>
-      socket.once('data', greeting => tell(/^(\* |220)/.test(greeting.toString('latin1')))),
+      socket
+        .once('connect', () => socket.setTimeout(GREETING_TIMEOUT_MS))
+        .once('data', greeting => tell(/^(\* |220)/.test(greeting.toString('latin1')))),
     )
   const servername = isIP(host) ? undefined : host
   return answerOn(connectTls({ ...address, servername, rejectUnauthorized: false }), (socket, tell) =>
@@ -235,6 +244,7 @@ const DEFAULT_PORTS = { incoming: 993, outgoing: 465 }
 export const networkMonitor = new NetworkMonitor({
   readTargets: () => serversOf('incoming'),
   publicNames: PUBLIC_NAMES,
+  publicServers: PUBLIC_NAMES.map(host => ({ host, port: 443, isSecure: true })),
 })
 
 /** Mail can leave while no incoming server answers. A bridge answers without a network, too, and would refuse it. */

@@ -10,6 +10,8 @@ export interface ConnectionStatus {
   refusal?: string
   signInCause?: SignInPauseCause
   certificateProblem?: CertificateProblem
+  /** For which servers it is, if not for the account's. */
+  certificateNames?: string[]
 }
 
 export interface LiveRequests {

@@ -59,6 +59,8 @@ export interface SyncProgress {
   reauthRequired?: boolean
   bridgeTrustProblem?: BridgeTrustProblem
   certificateProblem?: CertificateProblem
+  /** For which servers it is, if not for the account's. */
+  certificateNames?: string[]
 }
 
 /** Frames the sync cycle of an account, or with `isBackgroundHydration` the fetching of its missing bodies. */

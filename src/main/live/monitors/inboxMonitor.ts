@@ -2,7 +2,7 @@ import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { describeImapRefusal, isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
+import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { hasPooledClient } from '#main/connections/useImapflow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -66,6 +66,7 @@ export function startInboxMonitor(
           error === undefined ? 'Failed to create IMAP client' : errorMessage(error, 'Connection failed'),
         refusal: describeImapRefusal(error) || undefined,
         certificateProblem: certificateProblemOf(error),
+        certificateNames: certificateNamesOf(error),
       })
     },
   })

@@ -21,7 +21,7 @@ import {
   isAccountDeleted,
   isShuttingDown,
 } from '#main/connections/SyncState.ts'
-import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
+import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
@@ -157,6 +157,7 @@ function reportFailure(
       isAuthFailure: isAuthRejection(failure),
       bridgeTrustProblem: bridgeTrustProblemOf(failure),
       certificateProblem: certificateProblemOf(failure),
+      certificateNames: certificateNamesOf(failure),
       credentialsMissing: isMissingCredentialsFailure(failure),
       reauthRequired: isReauthRequiredFailure(failure),
     })

@@ -91,6 +91,8 @@ function failureText(failure: SyncProgress): string {
   if (failure.bridgeTrustProblem === 'cert-changed')
     return t('syncFailure.bridgeCertChangedToast', { account })
   if (failure.bridgeTrustProblem === 'host-not-loopback') return t('syncFailure.bridgeHostToast', { account })
+  if (failure.certificateProblem === 'hostname' && failure.certificateNames?.length)
+    return `${account}: ${t('certificateProblem.renamed', { names: failure.certificateNames.join(', ') })}`
   if (failure.certificateProblem) return t('certificateProblem.syncToast', { account })
   return t('syncFailure.permanentToast', { account })
 }
