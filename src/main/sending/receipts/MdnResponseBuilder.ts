@@ -8,6 +8,8 @@ interface MdnResponse {
   /** The Message-ID of the mail that asked for the receipt. */
   originalMessageId: string
   originalSubject: string
+  /** When it came, in epoch milliseconds. */
+  originalDate: number
   mdnTo: string
   /** The address that reports. */
   recipientEmail: string
@@ -23,7 +25,6 @@ export async function buildMdnResponse(receipt: MdnResponse): Promise<Buffer> {
   const from = singleLine(receipt.recipientEmail)
   const subject = singleLine(receipt.originalSubject)
   const original = toWireMessageId(receipt.originalMessageId)
-  const date = new Date().toUTCString()
 
   const { default: MimeNode } = await import('nodemailer/lib/mime-node')
   const root = new MimeNode('multipart/report; report-type=disposition-notification', {
@@ -37,12 +38,12 @@ export async function buildMdnResponse(receipt: MdnResponse): Promise<Buffer> {
     'Message-ID': receipt.messageId,
     ...(original && { 'In-Reply-To': original, References: original }),
     'Auto-Submitted': 'auto-replied',
-    Date: date,
+    Date: new Date().toUTCString(),
   })
   root
     .createChild('text/plain; charset=utf-8')
     .setContent(
-      `The email sent on ${date} to ${from} with subject "${subject}" has been displayed. ` +
+      `The email sent on ${new Date(receipt.originalDate).toUTCString()} to ${from} with subject "${subject}" has been displayed. ` +
         'This is no guarantee that the content has been read or understood.',
     )
 

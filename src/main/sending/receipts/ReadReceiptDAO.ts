@@ -19,6 +19,7 @@ export interface ReceiptRequest extends ReceiptVerdict {
   mailAccountId: number
   messageId: string
   subject: string
+  date: number
   behavior: ReceiptBehavior
 }
 
@@ -34,7 +35,7 @@ const IS_ANSWERED = `EXISTS (
 
 /** From Local Folders, nobody can answer a request. */
 const REQUEST_OF_MAIL = `
-  SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom,
+  SELECT m.mail_account_id, m.message_id, m.subject, m.date, m.mail_from AS mailFrom,
     iif(a.account_type = 'local', NULL, m.mdn_requested) AS requested,
     ${IS_ANSWERED} AS responseSent, m.is_bounce AS isBounce, m.is_read_receipt AS isReadReceipt,
     m.is_from_blocked_sender AS isFromBlockedSender, mb.special_use AS folderRole,
@@ -100,6 +101,7 @@ export function receiptRequestOfMail(pid: unknown): ReceiptRequest | null {
       mail_account_id: number
       message_id: string | null
       subject: string | null
+      date: number
     }
   const row = db.prepare<[number | null], Row>(REQUEST_OF_MAIL).get(positiveInt(pid))
   if (!row) return null
@@ -109,6 +111,7 @@ export function receiptRequestOfMail(pid: unknown): ReceiptRequest | null {
     mailAccountId: row.mail_account_id,
     messageId: row.message_id ?? '',
     subject: row.subject ?? '',
+    date: row.date,
     behavior: normalizeReceiptBehavior(readSetting(sendingSettings.incomingMdnBehavior)),
   }
 }

@@ -99,6 +99,7 @@ async function readyToDeliver(
   const raw = await buildMdnResponse({
     originalMessageId: request.messageId,
     originalSubject: request.subject,
+    originalDate: request.date,
     mdnTo: to,
     recipientEmail: from,
     mode,

@@ -72,6 +72,7 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
   const [pid, copy] = ['INBOX', 'Archive'].map(folder => reader.rows(folder)[0]!.pid) as [number, number]
   world.database.settings.set('appSettings.privacy.incomingMdnBehavior', 'always')
   await until(() => receiptRequestState(pid).heldBack && receiptRequestState(copy).heldBack)
+  db.prepare('UPDATE mails SET date = ? WHERE pid = ?').run(Date.UTC(2020, 1, 3), pid)
 
   const send = (mode: 'manual' | 'automatic') =>
     receiptRequests['send-mdn-response']({} as RequestEvent, pid, mode)
@@ -83,6 +84,7 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
   for (const one of [pid, copy]) assert.equal(receiptRequestState(one).action, 'none')
 
   const [receipt, ...more] = reader.smtp.received
+  assert.match(receipt!.raw.toString(), /The email sent on Mon, 03 Feb 2020/)
   const { headers, parts, defects } = readWithPython(receipt!.raw)
   assert.deepEqual([receipt!.to, more, defects, headers['x-evil']], [[asker.user], [], [], undefined])
   assert.deepEqual([parts[0]!.type, parts[2]!.type], ['multipart/report', 'message/disposition-notification'])
