@@ -78,9 +78,10 @@ class DesktopNotification extends Emitter<NotificationEvents> implements SystemN
   }
 
   #hints(): Record<string, Typed> {
-    const { silent, replyPlaceholder } = this.#options
+    const { silent, replyPlaceholder, outlivesApp } = this.#options
     return {
-      'desktop-entry': new Typed('s', DESKTOP_ID),
+      // Some desktops take away what belongs to a program that has ended.
+      ...(!outlivesApp && { 'desktop-entry': new Typed('s', DESKTOP_ID) }),
       ...(silent && { 'suppress-sound': new Typed('b', true) }),
       ...(replyPlaceholder && { 'x-kde-reply-placeholder-text': new Typed('s', replyPlaceholder) }),
     }
@@ -97,7 +98,8 @@ class PlainNotification extends Emitter<NotificationEvents> implements SystemNot
   }
 
   show(): void {
-    const { title, body = '', silent = false } = this.#options
+    const { title, body = '', silent = false, outlivesApp } = this.#options
+    if (outlivesApp) return scriptedSystem()!.leaveNotification({ title, body })
     const notify = scriptedSystem()?.notify
     const gone = notify ? notify({ title, body }) : notifyThroughBrowser(title, { body, silent })
     gone.then(

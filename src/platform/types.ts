@@ -494,6 +494,8 @@ export interface Notifications {
     icon?: string
     silent?: boolean
     actions?: string[]
+    /** Of a quit: it stays when the app has ended. Only a title and a text. */
+    outlivesApp?: boolean
     /** Asks for a reply field; a notification service that has none leaves it out. */
     replyPlaceholder?: string
   }): SystemNotification

@@ -8,6 +8,8 @@ export interface Toast {
   key?: string
   /** It becomes the first line of the visible toast with the same key. */
   isLine?: true
+  /** It takes the place of the visible toast with the same key. */
+  replaces?: true
 }
 
 export interface RuntimeRequests {

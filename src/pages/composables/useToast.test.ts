@@ -28,6 +28,18 @@ test('failures of one kind gather in one toast, the latest first', () => {
   )
 })
 
+test('a notice that counts takes the place of the one before, and begins anew', () => {
+  const counted = { type: 'success', key: 'sent', replaces: true } as const
+  add({ ...counted, message: '3 were sent' })
+  mock.timers.tick(4_000)
+  add({ ...counted, message: '4 were sent' })
+  mock.timers.tick(4_000)
+  assert.deepEqual(
+    toasts.map(({ message }) => message),
+    ['4 were sent'],
+  )
+})
+
 test('another time-out counts from its change on, the same one does not', () => {
   const id = error('Not saved')
   mock.timers.tick(5_000)

@@ -18,6 +18,8 @@ export interface NewToast {
   key?: string
   /** It becomes the first line of the visible toast with the same key. */
   isLine?: boolean
+  /** It takes the place of the visible toast with the same key. */
+  replaces?: boolean
   action?: ToastAction
   /** It goes by itself; a cross would read as if it stopped what the toast tells of. */
   hasNoClose?: boolean
@@ -48,6 +50,10 @@ function add(toast: NewToast): number {
   const same = toasts.find(one => isSame(one, toast))
   if (same && toast.isLine && !same.message.split('\n').includes(toast.message))
     same.message = `${toast.message}\n${same.message}`
+  if (same && toast.replaces) {
+    update(same.id, { message: toast.message })
+    armTimer(same)
+  }
   if (same) return same.id
   const added: Toast = { ...toast, id: nextId++, timeoutMs: toast.timeoutMs ?? DEFAULT_TIMEOUT_MS }
   toasts.push(added)

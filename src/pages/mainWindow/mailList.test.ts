@@ -1884,6 +1884,26 @@ test('the user hears who did not get a mail, and that it has left while the outb
   await page.until('document.body.innerText.includes("already on its way")')
 })
 
+test('from the third mail that waits on, one notice counts them, and says what keeps them', async t => {
+  const waiting = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({
+      id: index + 1,
+      subject: `Mail ${index + 1}`,
+      status: 'pending',
+      to_addresses: ['bob@example.test'],
+      last_error: 'waits:server',
+    })) as OutboxItem[]
+  let mails = waiting(2)
+  const page = await openWith(t, mailsUpTo(1), { 'outbox:list': () => mails })
+  const notices = () =>
+    page.evaluate<string[]>(`[...document.querySelectorAll('.toast')].map(toast => toast.innerText)`)
+  await eventually(async () => (await notices()).length === 2, 'each has its notice')
+  mails = waiting(10)
+  await page.push('outbox:changed', { pending: 10, failed: 0 })
+  await eventually(async () => (await notices()).length === 1, 'one notice for all')
+  assert.match((await notices())[0]!, /10 emails leave .* does not answer/)
+})
+
 test('a list of snoozed mail tells when each comes back', async t => {
   const mails = mailsUpTo(2)
   const page = await openWith(t, mails, {

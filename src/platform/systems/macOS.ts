@@ -46,6 +46,8 @@ const CHOOSE_FILES = `
 
 const SHOW_ERROR = `app.activate(); app.displayAlert(input.title, { message: input.content, as: 'critical' })`
 
+const NOTIFY = `app.displayNotification(input.body, { withTitle: input.title })`
+
 const TOUCH_ID = `
   ObjC.import('LocalAuthentication')
   const WITH_BIOMETRICS = 1
@@ -69,6 +71,8 @@ export const macOS: ScriptedSystem = {
   chooseFiles: choice => runScript(automation(CHOOSE_FILES), choice),
   open: target => run('/usr/bin/open', [target]),
   showError: (title, content) => void startScript(automation(SHOW_ERROR), { title, content }, 'ignore'),
+
+  leaveNotification: notification => void startScript(automation(NOTIFY), notification, 'ignore'),
 
   watchSession(report) {
     let hasWarned = false

@@ -28,6 +28,8 @@ export interface ScriptedSystem {
   showError(title: string, content: string): void
   /** Returns whether the user clicked it. Absent where a notification would seem to come from another program. */
   notify?(notification: { title: string; body: string }): Promise<boolean>
+  /** It outlives this process, and may seem to come from another program. */
+  leaveNotification(notification: { title: string; body: string }): void
   /** Reports every few seconds for as long as the app runs. */
   watchSession(report: (state: SessionState) => void): void
   launchesAtLogin(): boolean

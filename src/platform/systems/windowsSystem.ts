@@ -105,6 +105,10 @@ export const windowsSystem: ScriptedSystem = {
     outputOf(powerShell(START_APART), { program, args, title, content })
   },
   notify: notification => runScript(powerShell(NOTIFY), notification),
+  leaveNotification(notification) {
+    const [program, args] = powerShell(NOTIFY)
+    outputOf(powerShell(START_APART), { program, args, ...notification })
+  },
 
   watchSession(report) {
     // In the other kind of apartment the events of the session would wait for a message loop that nobody runs.

@@ -4,6 +4,7 @@ import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitS
 import { saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
+import { announceWaitingAtQuit } from '#main/sending/outbox/outboxNotices.ts'
 import { app } from '#platform/app.ts'
 import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit } from '../updates/autoUpdates.ts'
@@ -27,6 +28,7 @@ export function handleBeforeQuit(event: Preventable): void {
   discardPlainCopies('quit')
   saveWindowsForExit()
     .then(flushOutbox)
+    .then(() => guarded('[shutdown] telling of waiting mails failed:', announceWaitingAtQuit))
     .then(() => closeForExit('on before-quit'))
     .then(() => installUpdateOnQuit())
     .finally(() => {

@@ -9,7 +9,11 @@ import type { RejectedRecipient } from '../channels.ts'
 import { suggestFollowUp } from '../followUpSuggestion.ts'
 import { sendingPausedToastKey, unsentToastKey } from '../shared/noticeKeys.ts'
 import { areRefusedForGood, describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
-import type { OutboxRow } from './OutboxDAO.ts'
+import { getOutboxCounts, type OutboxRow } from './OutboxDAO.ts'
+
+/** As long as the notice of one stays. */
+const IN_A_ROW_MS = 5_000
+let lastSent = { at: Number.NEGATIVE_INFINITY, count: 0 }
 
 export function announceDelivery(
   row: OutboxRow,
@@ -17,6 +21,7 @@ export function announceDelivery(
   rejected: RejectedRecipient[] = [],
 ): void {
   const subject = subjectOf(row)
+  let isCounted = false
   broadcast('delayed-send-completed', { id: String(row.id), status: 'sent' })
   if (rejected.length > 0) {
     broadcast('show-toast', {
@@ -31,14 +36,10 @@ export function announceDelivery(
     })
     notifyOfRefused(row.subject, rejected)
   } else {
-    broadcast('show-toast', {
-      type: 'success',
-      title: t('compose.send_.sentTitle'),
-      message: t('outboxPanel.toast.sentMessage', { subject }),
-    })
+    isCounted = tellOfSent(subject)
   }
   // The first ones may be awaited already, and a new reminder would end that.
-  if (row.named_json) return
+  if (row.named_json || isCounted) return
   const mail = {
     mail_account_id: row.mail_account_id,
     subject: row.subject ?? '',
@@ -47,6 +48,31 @@ export function announceDelivery(
     bcc: row.bcc_addresses ?? [],
   }
   suggestFollowUp(mail, messageId, rejected)
+}
+
+/** Many that have waited leave one after the other: from the third on, one notice counts them. Returns whether it does. */
+function tellOfSent(subject: string): boolean {
+  const isNext = performance.now() - lastSent.at < IN_A_ROW_MS
+  lastSent = { at: performance.now(), count: isNext ? lastSent.count + 1 : 1 }
+  const { count } = lastSent
+  const isCounted = count > 2
+  broadcast(
+    'show-toast',
+    isCounted
+      ? {
+          type: 'success',
+          title: t('outboxPanel.title'),
+          message: t('outboxPanel.toast.manySent', { count }),
+          key: 'sent-mails',
+          replaces: true,
+        }
+      : {
+          type: 'success',
+          title: t('compose.send_.sentTitle'),
+          message: t('outboxPanel.toast.sentMessage', { subject }),
+        },
+  )
+  return isCounted
 }
 
 /** The outbox will try again, but the user may have to change something. The main window tells it by itself. */
@@ -58,6 +84,15 @@ export function announceRefusal(row: OutboxRow, error: string): void {
 export function announceWait(row: OutboxRow, error: string): void {
   const subject = subjectOf(row)
   notifyDesktop(t('compose.window.queuedTitle'), t('outboxPanel.toast.waitsMessage', { subject, error }))
+}
+
+/** At a quit: what has not left by now waits for the next start, and until then nobody else tells of it. */
+export function announceWaitingAtQuit(): void {
+  const { pending: count } = getOutboxCounts()
+  if (count === 0) return
+  const title = t(`outboxPanel.atQuit.${count === 1 ? 'one' : 'many'}`, { count })
+  const body = t('outboxPanel.atQuit.text')
+  showNotification('outbox', 'main-window', { title, body, outlivesApp: true })
 }
 
 /** Says nothing of recipients who may still get the mail. */

@@ -17,6 +17,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { notifications } from '#platform/notifications.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { cryptoOptions } from '#test/mail/cryptoMail.ts'
 import { ask, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
@@ -43,6 +44,7 @@ import {
   getOutboxItems,
   releaseReopenedOutboxItem,
 } from './OutboxDAO.ts'
+import { announceWaitingAtQuit } from './outboxNotices.ts'
 import { outboxRequests } from './outboxRequests.ts'
 import { writtenTextOf } from './outboxTexts.ts'
 import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
@@ -564,6 +566,19 @@ test('a server that wants fewer logins gets one for all waiting mails, which the
   for (const _ of [1, 2]) addToOutbox(account.mail())
   await processOutbox()
   assert.equal(account.line.commands.filter(line => line.startsWith('AUTH')).length, 1)
+  const reasons = new Set(getOutboxItems().map(({ last_error }) => last_error))
+  assert.match([...reasons].join(), /^[^,]*Too many login attempts[^,]*$/, 'what keeps one keeps both')
+
+  const noted = t.mock.method(notifications, 'create')
+  announceWaitingAtQuit()
+  assert.partialDeepStrictEqual(noted.mock.calls[0]?.arguments, [
+    { title: '2 emails have not been sent yet' },
+  ])
+
+  const greeted = t.mock.fn((line: string) => line)
+  account.line.onAnswer(/^220/, { edit: greeted })
+  await processOutbox()
+  assert.equal(greeted.mock.callCount(), 0, 'nor is it asked whether it answers')
   account.smtp.accept()
   BackoffManager.clearSendBackoff(account.id)
   assert.equal(await processOutbox(), 2)

@@ -24,7 +24,7 @@ import {
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { refusedInMarker } from '../shared/rejectedRecipients.ts'
-import { waitMarker } from '../shared/waitReasons.ts'
+import { type WaitReason, waitMarker } from '../shared/waitReasons.ts'
 import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
@@ -83,8 +83,17 @@ const PUT_BACK_UNCHARGED = `
 
 const WAITS = `id IN (SELECT value FROM json_each(@ids)) AND status = 'pending' AND last_error IS NOT @marker
   AND (last_error IS NULL OR last_error LIKE 'waits:%')`
+const OBSTACLES_OF_ACCOUNTS = (['offline', 'server', 'stranger'] as const)
+  .map(wait => `'${waitMarker(wait)}'`)
+  .join()
 const IS_TO_BE_NOTED = `SELECT 1 FROM outbox WHERE ${WAITS}`
 const NOTE_WAIT = `UPDATE outbox SET last_error = @marker WHERE ${WAITS}`
+
+const NOTE_OBSTACLE = `UPDATE outbox SET last_error = @reason WHERE mail_account_id = @accountId AND status = 'pending'
+  AND COALESCE(delay_until, 0) <= @now
+  AND (last_error IS NULL OR last_error IS @before OR last_error IN (${OBSTACLES_OF_ACCOUNTS}))`
+const FORGET_OBSTACLE = `UPDATE outbox SET last_error = NULL
+  WHERE mail_account_id = ? AND status = 'pending' AND last_error IN (${OBSTACLES_OF_ACCOUNTS})`
 
 /** When the line breaks more often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
@@ -92,8 +101,11 @@ const CUT_OFFS_BY_CHANCE = 3
 /** A server whose name is not found for longer, while others answer, may be misspelt. */
 const FAILURES_BY_CHANCE = 3
 
-/** Accounts whose outgoing server was out of reach at the last look: once it answers, their mails need not wait. */
-const silentServers = new Set<number>()
+/**
+ * Accounts whose outgoing server has not answered an attempt, and whether it did not at a look since: once it answers
+ * again, their mails need not wait. One that wants them later is left alone.
+ */
+const silentServers = new Map<number, boolean>()
 
 /** So often it is asked whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
 const QUESTIONS = 3
@@ -130,9 +142,14 @@ function noteOffline(rows: Pick<OutboxRow, 'id'>[]): number {
 
 /** As after a change of the network: one may block what another lets pass. */
 async function endWaitForServer(accountId: number): Promise<void> {
-  if (!BackoffManager.isSendingInBackoff(accountId)) return
-  if (!(await outgoingServerAnswers(accountId))) silentServers.add(accountId)
-  else if (silentServers.delete(accountId)) BackoffManager.clearSendBackoff(accountId)
+  const wasSilent = silentServers.get(accountId)
+  if (wasSilent === undefined || !BackoffManager.isSendingInBackoff(accountId)) return
+  if (!(await outgoingServerAnswers(accountId))) {
+    silentServers.set(accountId, true)
+  } else {
+    silentServers.delete(accountId)
+    if (wasSilent) BackoffManager.clearSendBackoff(accountId)
+  }
 }
 
 function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> | number {
@@ -271,9 +288,22 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   if (costsAttempt) fail(row, error, false, reason)
   else putBack(row, holdsUp === 'nobody' ? null : reason)
   if (holdsUp === 'mail') putOff(row.id)
-  if (holdsUp === 'account') BackoffManager.recordSendFailure(row.mail_account_id, error)
+  if (holdsUp === 'account') holdUpAccount(row, error, { reason, wait: result.wait })
   if (holdsUp !== 'nobody' && reason && !row.last_error) announceWait(row, error)
   return 'kept'
+}
+
+/** What keeps this mail keeps the others of its account. */
+function holdUpAccount(
+  { mail_account_id: accountId, last_error: before }: OutboxRow,
+  error: string,
+  { reason, wait }: { reason: string | null; wait: WaitReason | undefined },
+): void {
+  BackoffManager.recordSendFailure(accountId, error)
+  const isOfThisMail = wait === 'cutOff' || wait === 'unconfirmed'
+  if (wait && !isOfThisMail) silentServers.set(accountId, false)
+  else silentServers.delete(accountId)
+  if (reason && !isOfThisMail) db.prepare(NOTE_OBSTACLE).run({ accountId, reason, before, now: Date.now() })
 }
 
 /** What looks like a network failure may have another reason, which the user can mend. */
@@ -339,6 +369,7 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
   clearAwayDelivered(row.id, row.draft_pid, result.rejectedRecipients)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)
+    db.prepare(FORGET_OBSTACLE).run(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
   })
   return 'delivered'
