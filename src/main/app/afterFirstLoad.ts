@@ -6,7 +6,7 @@ import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regenerat
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
-import { reopenUnsentMails } from '#main/compose/windows/unsentAtQuit.ts'
+import { reopenUnsentMails, tellOfKeptDrafts } from '#main/compose/windows/unsentAtQuit.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { recheckStaleSmimeVerdicts } from '#main/decryption/verdictRecheck.ts'
 import { preparePlayer } from '#main/desktop/sounds.ts'
@@ -73,6 +73,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 1_000,
     run: tellOfMissingRoom,
     ifItFails: '[startup] telling that an upgrade had no room failed:',
+  },
+  {
+    afterMs: 1_000,
+    run: tellOfKeptDrafts,
+    ifItFails: '[startup] telling of the drafts that the last quit has closed failed:',
   },
   { afterMs: 1_000, run: preparePlayer, ifItFails: '[startup] preparing the sounds failed:' },
   {

@@ -1,7 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { isResolvedSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { noteKeptAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
@@ -55,7 +57,8 @@ export const windowRequests = {
 
   'offer-undo-in-main': (_event, done) => {
     const page = getMainWindow()?.page
-    if (page) sendTo(page, 'offer-undo', done)
+    if (page && !isLeaving()) sendTo(page, 'offer-undo', done)
+    else if ('draftPid' in done) noteKeptAtQuit(done.draftPid)
   },
 
   'clipboard-write': async (_event, content) => {

@@ -195,6 +195,8 @@ interface KeptDraft extends Pick<FinishedMove, 'message'> {
   draftPid: number
   mailAccountId?: number
   subject: string
+  /** Until the user closes the notice. */
+  stays?: boolean
 }
 
 export interface DesktopRequests {

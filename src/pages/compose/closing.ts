@@ -33,6 +33,8 @@ export function guardClosing(commitFields: () => void): void {
     if (phase.value === 'sending') await sendingEnded()
     if (phase.value === 'sending' && draft.pid !== null) await window.emailAPI.noteUnsentAtQuit(draft.pid)
     isSavedForQuit = await saving
+    // A locked app refuses it, and the mail is saved all the same.
+    if (phase.value === 'writing') await tellWhereItLies().catch(() => {})
     return isSavedForQuit
   })
   window.windowAPI.onSessionEndSnapshotNow(() => settled().then(() => draft.handOver()))
@@ -69,8 +71,13 @@ async function saveAndClose(): Promise<void> {
   if (mayClose && phase.value === 'writing') await closeOnDraft()
 }
 
-/** Says where the text is now. Who has only looked at a mail that was waiting may think that it waits again. */
 async function closeOnDraft(): Promise<void> {
+  await tellWhereItLies()
+  await closeWindow()
+}
+
+/** Who has only looked at a mail that was waiting may think that it waits again. */
+async function tellWhereItLies(): Promise<void> {
   const { pid: draftPid, isUntouched } = draft
   const { wasWaiting } = origin.value
   if (draftPid !== null && (wasWaiting || !isUntouched))
@@ -80,7 +87,6 @@ async function closeOnDraft(): Promise<void> {
       subject: mail.subject || t('outboxPanel.noSubject'),
       message: t(wasWaiting ? 'outboxPanel.mails.deleteKeepsDraft' : 'compose.window.keptInDrafts'),
     })
-  await closeWindow()
 }
 
 export async function discardMail(): Promise<void> {

@@ -35,6 +35,13 @@ export function revisionOfDraft(pid: number): (DraftRevision & { role: string | 
   return db.prepare<[number], DraftRevision & { role: string | null }>(REVISION).get(pid)
 }
 
+export function subjectOfDraft(pid: number): string | undefined {
+  const row = db
+    .prepare<[number], { subject: string | null }>('SELECT subject FROM mails WHERE pid = ?')
+    .get(pid)
+  return row?.subject ?? undefined
+}
+
 export function draftRowExists(pid: number): boolean {
   return revisionOfDraft(pid) !== undefined
 }

@@ -199,8 +199,20 @@ test('killed before the server has the mail, the app sends it at the next start;
   assert.equal(smtp.received.length, 1)
 })
 
-test('quitting ends the delay of a mail', async () => {
+test('quitting ends the delay of a mail, and the next start leads back to the letter that it has closed', async () => {
   await schedule('On quit', 600)
+  await call(await app.window(), 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const letter = await app.window('#/compose-mail')
+  await letter.fill('Subject', 'Half of a letter')
   assert.equal(await app.kill(), 0)
   assert.match(smtp.received[1]!.raw.toString(), /^Subject: On quit/m)
+
+  app.start([])
+  const main = await app.window()
+  await main.until(`/Half of a letter\\s+Kept in Drafts/.test(document.querySelector('.toast')?.innerText)`)
+  await main.click('button', 'Open')
+  const again = await app.window('#/compose-mail')
+  await again.until(
+    `[...document.querySelectorAll('input')].some(({ value }) => value === 'Half of a letter')`,
+  )
 })
