@@ -21,6 +21,7 @@ import {
 import { writeReadState } from './flags/readState.ts'
 import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
 import { announceExceptSender } from './move/MoveAnnouncement.ts'
+import { noteRead } from './move/readBeforeMove.ts'
 import type { RoleMove } from './move/roleMoves.ts'
 import {
   moveMessagesToArchiveMailbox,
@@ -98,6 +99,7 @@ export const actionsSubsystem: Subsystem<ActionRequests> = {
       const mails = admit('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)
       if (!mails) return false
       const kept = mails.items.map(item => item.mailPid)
+      if (state === 'seen') noteRead(kept)
       return (await writeReadState(kept, state === 'seen')) && mails.refusedPids.length === 0
     },
     'mark-all-as-read-in-mailbox': (_event, accountId, path) => markAllAsReadInMailbox(accountId, path),

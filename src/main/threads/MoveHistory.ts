@@ -7,6 +7,11 @@ import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 
 // A move or copy leaves one history row for each mail. They share an action id, so the timeline shows one entry.
 
+/** Of a mail `m`: the last move took it away unread, and marked it as read. Nobody has read it since. */
+export const MARKED_BY_MOVE_SQL = `(
+  SELECT data ->> 'marked_read' FROM thread_events
+  WHERE mail_pid = m.pid AND +event_type = 'moved' ORDER BY id DESC LIMIT 1)`
+
 const ACTORS = ['user', 'automation', 'system'] as const
 const REASONS = ['rule', 'bounce_cleanup', 'blocked_sender', 'undo'] as const
 const RULE_ID_MAX = 100

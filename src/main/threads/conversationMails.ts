@@ -11,7 +11,7 @@ import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { StoredConversation } from './channels.ts'
-import { groupHistoryEvents } from './MoveHistory.ts'
+import { groupHistoryEvents, MARKED_BY_MOVE_SQL } from './MoveHistory.ts'
 import { CONVERSATION_COLUMNS } from './shared/ConversationMail.ts'
 import { LONGEST_TEXT_BYTES, MAIL_COLUMNS, pidsOfConversationSql } from './ThreadDAO.ts'
 
@@ -28,6 +28,7 @@ const COMPUTED_COLUMNS: Record<string, string> = {
   note: NOTE_SELECT_SQL,
   pinned_at: PINNED_AT_SELECT_SQL,
   tag_list: `(SELECT ${TAGS_SELECT_SQL}) AS tag_list`,
+  marked_read: `${MARKED_BY_MOVE_SQL} AS marked_read`,
 }
 
 /**

@@ -25,7 +25,7 @@ export function useMarkAsRead(
 
   function mark(): void {
     clearTimeout(timer)
-    const unread = shown().filter(mail => waiting.has(mail.pid) && !mail.isSeen)
+    const unread = shown().filter(mail => waiting.has(mail.pid) && mail.awaitsReading)
     const isInSight = mailsInSight()
     const { later = [], now: mails = [] } = Object.groupBy(unread, mail =>
       isInSight(mail) ? 'now' : 'later',
@@ -59,9 +59,9 @@ export function useMarkAsRead(
       const added = isLocked ? [] : mails.filter(mail => !known.has(mail.pid))
       for (const mail of added) {
         known.add(mail.pid)
-        if (!mail.isSeen) waiting.add(mail.pid)
+        if (mail.awaitsReading) waiting.add(mail.pid)
       }
-      if (added.every(mail => mail.isSeen) || !marksByItself()) return
+      if (!added.some(mail => mail.awaitsReading) || !marksByItself()) return
       clearTimeout(timer)
       timer = setTimeout(isOpenedByUser ? mark : markWhenInFront, delaySeconds.value * 1000)
     },

@@ -517,11 +517,15 @@ test('the undo of a move into Junk takes back exactly its keywords', async () =>
   )
 })
 
-test('mails that were marked as read on their way out are unread again when they come back', async () => {
-  const account = await accountWithMails(world, 'a b')
-  const [[read], [uid]] = selection(account, 'INBOX', 'b')
-  await ask('set-mails-as-seen-or-unseen', 'seen', [uid!], account.id, 'INBOX', [read!])
+test('mails that were marked as read on their way out are unread again when they come back, unless somebody read them there', async () => {
+  const account = await accountWithMails(world, 'a b c')
+  const read = (path: string, subject: string) => {
+    const [[pid], [uid]] = selection(account, path, subject)
+    return ask('set-mails-as-seen-or-unseen', 'seen', [uid!], account.id, path, [pid!])
+  }
+  await read('INBOX', 'b')
   await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'), true)
+  await read('Trash', 'c')
   await ask('move-messages-to-inbox-mailbox', ...selection(account, 'Trash'))
   const unread = (await account.onServer('INBOX')).filter(mail => !mail.flags.has('\\Seen'))
   const isUnread = ({ flags }: { flags: Set<string> }) => !flags.has('seen')

@@ -8,6 +8,7 @@ import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverF
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { EndWork } from '#main/queue/WorkInProgress.ts'
+import { MARKED_BY_MOVE_SQL } from '#main/threads/MoveHistory.ts'
 import { claimedFlagChange } from '../flags/flagWrites.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
@@ -58,12 +59,18 @@ export async function markSeenBeforeMove(
 /** Mails on their way back are unread again if the move that took them away has marked them. */
 export async function unmarkReturningMails(pids: readonly number[]): Promise<void> {
   const marked = db.prepare<[string], number>(`
-    SELECT mail_pid FROM (
-      SELECT mail_pid, data, max(e.id) FROM thread_events e JOIN mails m ON m.pid = mail_pid AND m.is_seen = 1
-      WHERE mail_pid IN (SELECT value FROM json_each(?)) AND event_type = 'moved' GROUP BY mail_pid
-    ) WHERE data ->> 'marked_read'`)
+    SELECT pid FROM mails m
+    WHERE pid IN (SELECT value FROM json_each(?)) AND is_seen = 1 AND ${MARKED_BY_MOVE_SQL}`)
   const returning = marked.pluck().all(JSON.stringify(pids))
   if (returning.length > 0) await writeReadState(returning, false)
+}
+
+/** The user has read the mails: what a move has marked stays so when they come back. */
+export function noteRead(pids: readonly number[]): void {
+  db.prepare(`
+    UPDATE thread_events SET data = json_remove(data, '$.marked_read')
+    WHERE mail_pid IN (SELECT value FROM json_each(?)) AND +event_type = 'moved' AND data ->> 'marked_read'
+  `).run(JSON.stringify(pids))
 }
 
 /** Makes the mails unread again that were marked on the way and then stayed. Returns those that are still read. */

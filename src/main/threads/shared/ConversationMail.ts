@@ -7,7 +7,7 @@ export const CONVERSATION_COLUMNS = `
   pid uid message_id mailbox_id mail_account_id thread_id subject time is_seen flags flag_color senders reply_to
   mail_preview amount_attachments is_reaction reaction_emoji reaction_parent_message_id auth_dmarc_result
   auth_dmarc_domain auth_dkim_result auth_dkim_domain auth_spf_result auth_spf_domain mb_special_use note pinned_at
-  tag_list`
+  tag_list marked_read`
   .trim()
   .split(/\s+/)
 
@@ -46,6 +46,7 @@ export class ConversationMail {
   declare private readonly senders: string | null
   declare private readonly reply_to: string | null
   declare private readonly tag_list: string
+  declare private readonly marked_read: number | null
 
   constructor(values: readonly unknown[]) {
     const fields = this as Record<string, unknown>
@@ -75,6 +76,11 @@ export class ConversationMail {
 
   get isSeen(): boolean {
     return this.is_seen === 1
+  }
+
+  /** Nobody has read it, though it may be marked so: a move to the trash does that. */
+  get awaitsReading(): boolean {
+    return !this.isSeen || this.marked_read === 1
   }
 
   get hasDraftFlag(): boolean {
