@@ -11,6 +11,7 @@ test('typed and pasted text is split into people', () => {
     ['Tom, "Doe, Jane" <j@x.org>', '|Tom Doe, Jane|j@x.org'],
     ['Doe, Jane\tj@x.org\r\nTom\tt@x.org\na b@x.org', 'Doe, Jane|j@x.org Tom|t@x.org |a b@x.org'],
     ['Tom\nDoe, Jane <j@x.org>\nRoe; Ann <a@x.org>', '|Tom Doe, Jane|j@x.org |Roe Ann|a@x.org'],
+    ['Tom,\nJane <j@x.org>', '|Tom Jane|j@x.org'],
     ['Tom\t\r\nJane\tj@x.org', '|Tom Jane|j@x.org'],
     ['a@x.org, b@x.org.', '|a@x.org |b@x.org'],
     ['mailto:a@x.org, nonsense', '|a@x.org |nonsense'],

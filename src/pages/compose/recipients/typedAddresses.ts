@@ -34,14 +34,16 @@ export function typedAddresses(text: string): AddressEntry[] {
     .replace(FOLLOWED, part => (part.startsWith('<') ? `${part},` : part))
   const pieces = Array.from(separated.matchAll(PIECE), ({ 0: piece, index }) => ({
     text: cleanDisplayText(piece),
-    separator: separated[index + piece.length],
+    start: index,
+    end: index + piece.length,
   })).filter(({ text }) => text)
   for (let at = 0; at < pieces.length; at++) {
-    let { text: piece, separator } = pieces[at]!
-    const next = pieces[at + 1]?.text ?? ''
+    let { text: piece, end } = pieces[at]!
+    const next = pieces[at + 1]
     // "Doe, Jane <jane@example.org>" is one person. On a line of its own, a name has lost its address.
-    if (separator === ',' && !piece.includes('@') && /^[^<"][^<]*</.test(next)) {
-      piece += `, ${next}`
+    const goesOn = next && separated.slice(end, next.start) === ',' && /^[^<"][^<]*</.test(next.text)
+    if (goesOn && !piece.includes('@')) {
+      piece += `, ${next.text}`
       at++
     }
     piece = piece
