@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { deleteMails } from '#main/actions/delete/deleteMails.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
@@ -28,6 +29,7 @@ import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { clearAwayDelivered } from '#main/sending/outbox/deliveredMail.ts'
+import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -319,6 +321,20 @@ test('an upload whose connection was lost is tried again soon', async t => {
   save({ subject: 'Second' })
   await until(async () => (await subjectsOnServer(account)).includes('Second'))
   await idle(pid)
+  const fetched = account.proxy.commands.filter(line => / FETCH .*BODY\.PEEK\[\]/.test(line))
+  assert.deepEqual(fetched, [], 'its files do not come back to be compared')
+})
+
+test('a draft waits while a mail of its account leaves', async () => {
+  const { account, pid, save } = await startDraft()
+  const mail = { mail_account_id: account.id, from: account.user, to: ['bob@example.org'], mail_body: '' }
+  const id = addToOutbox({ ...mail, subject: 'Leaves' }, 'sending')
+  save({ subject: 'Second' })
+  await delay(1_000)
+  assert.equal(appends(account), 1)
+  db.prepare('DELETE FROM outbox WHERE id = ?').run(id)
+  await idle(pid)
+  assert.deepEqual(await subjectsOnServer(account), ['Second'])
 })
 
 for (const withoutExtensions of [false, true]) {

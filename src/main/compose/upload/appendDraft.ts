@@ -22,7 +22,7 @@ import {
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
-import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
+import { findOutboxItemForDraft, isMailLeaving } from '#main/sending/outbox/OutboxDAO.ts'
 import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
 import { dropOvertakenDraft } from '../drafts/deleteDraft.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
@@ -150,8 +150,7 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     // The outbox is to find out, too, before the mail leaves.
     if (findOutboxItemForDraft(draft.pid) && !isUntouchedSinceRestore(draft.pid)) return false
   }
-  // Over a slow line its files would only hold up the mail that is leaving with them.
-  if (findOutboxItemForDraft(draft.pid)?.status === 'sending') return false
+  if (isMailLeaving(draft.accountId)) return false
   const raw = await messageForServer(draft)
   if (isDraftDeleted(draft.pid)) return false
   if (!raw) return keepOnDevice(begun, client)

@@ -169,23 +169,24 @@ export async function removeOwnCopies(
   const notes = stillPending(db, noted).filter(({ id }) => !isNoteOfRunningUpload(id))
   if (notes.length === 0) return
   await selectFolder(client, folder.mailboxPath)
-  for (const uid of await findOwnCopies(client, notes)) {
-    if (uid === keepUid) continue
+  for (const uid of await findOwnCopies(client, notes, keepUid)) {
     await deleteDraftUidOnServer(client, { ...folder, uid, uidValidity: 0 })
     dropRowsOfCopy(folder.mailboxId, uid)
   }
   for (const { id } of notes) clearPendingAppend(db, id)
 }
 
-/** In the selected folder: the copies with the very bytes that were noted. */
+/** In the selected folder: the copies with the very bytes that were noted. The known one is not fetched with all its files. */
 export async function findOwnCopies(
   client: ImapFlow,
   notes: readonly Pick<PendingAppend, 'contentHash' | 'fingerprint'>[],
+  knownUid = 0,
 ): Promise<number[]> {
   const hashes = new Set(notes.map(note => note.contentHash))
   const own: number[] = []
   for (const messageId of new Set(notes.map(note => note.fingerprint.messageId))) {
     for (const uid of await findDraftUids(client, messageId)) {
+      if (uid === knownUid) continue
       const { source } = (await client.fetchOne(String(uid), { source: true }, { uid: true })) || {}
       if (isImapConnectionGone(client)) throw imapConnectionGoneError()
       if (source && hashes.has(await contentHashOf(source))) own.push(uid)

@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
+import { isMailLeaving } from '#main/sending/outbox/OutboxDAO.ts'
 import { isProtectionSettled } from '../drafts/draftProtection.ts'
 import { draftRowExists, isBehindQueuedMove, revisionOfDraft } from '../drafts/draftRows.ts'
 import { appendDraftToImap } from './appendDraft.ts'
@@ -27,6 +28,8 @@ import {
 const DRAFT_APPEND_MIN_INTERVAL_MS = 60_000
 /** After a lost connection: another device shall soon have what was written. */
 const AFTER_CUT_OFF_MS = 25_000
+/** Between two looks whether the mail that leaves has left. */
+const WHILE_MAIL_LEAVES_MS = 3_000
 /** From then on the server counts as away, and the draft waits for the next pass over all. */
 const MAX_CUT_OFFS = 5
 
@@ -71,10 +74,15 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
   }
   const waitMs = DRAFT_APPEND_MIN_INTERVAL_MS - wallAgeMs(state.lastAppendAt)
   const reachesServer = networkMonitor.isOnline && draft.protection !== 'device'
-  if (!force && reachesServer && waitMs > 0) {
-    state.parked ??= { force: false, timer: setTimeout(() => runParked(pid, state), waitMs).unref() }
+  const park = (force: boolean, ms: number) => {
+    state.parked ??= { force, timer: setTimeout(() => runParked(pid, state), ms).unref() }
     noteDraftDebtChanged()
     return false
+  }
+  if (!force && reachesServer && waitMs > 0) return park(false, waitMs)
+  if (reachesServer && isMailLeaving(draft.accountId)) {
+    dropParkedUpload(state)
+    return park(true, WHILE_MAIL_LEAVES_MS)
   }
 
   dropParkedUpload(state)
@@ -97,6 +105,8 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
       AFTER_CUT_OFF_MS,
     ).unref()
   state.running = null
+  // One that began to leave meanwhile goes first.
+  if (!isUp && isMailLeaving(draft.accountId)) state.parked ??= { force: true }
   runParked(pid, state)
   end()
   noteDraftDebtChanged()

@@ -194,6 +194,12 @@ export function findOutboxItemForDraft(draftPid: number): OutboxRow | undefined 
   return db.prepare<[number], OutboxRow>('SELECT * FROM outbox WHERE draft_pid = ? LIMIT 1').get(draftPid)
 }
 
+/** Over a slow line, whatever goes up meanwhile holds it up. */
+export function isMailLeaving(accountId: number): boolean {
+  const sql = "SELECT 1 FROM outbox WHERE mail_account_id = ? AND status = 'sending' LIMIT 1"
+  return db.prepare<[number]>(sql).get(accountId) !== undefined
+}
+
 /** Should the mail leave after all, this draft goes with it. */
 export function tieToDraft(id: number, draftPid: number): void {
   db.prepare('UPDATE outbox SET draft_pid = @draftPid WHERE id = @id').run({ id, draftPid })
