@@ -7,6 +7,7 @@ import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ListedNewsletter, Newsletter, UnsubscribeOutcome } from '../channels.ts'
+import { listAddressOf } from '../shared/listAddress.ts'
 import {
   deleteNewsletter,
   findBySenderAndAccount,
@@ -57,9 +58,6 @@ async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsl
   const lists = Map.groupBy(rowsOfSenders, row => newsletterKey(listAddressOf(row), row.mail_account_id))
   return [...lists.values()].map(asOneNewsletter)
 }
-
-const listAddressOf = ({ sender_name, sender_email, list_id }: Newsletter) =>
-  sender_name && sender_name.replace('@', '.') === list_id?.toLowerCase() ? sender_name : sender_email
 
 /** The latest leads. */
 function asOneNewsletter(senders: ListedNewsletter[]): ListedNewsletter {

@@ -1,6 +1,7 @@
 import { MailMinus, MailWarning, Trash2 } from 'lucide'
 import { ref } from 'vue'
 import type { Newsletter, UnsubscribeOutcome } from '#main/bodies/channels.ts'
+import { listAddressOf } from '#main/bodies/shared/listAddress.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -68,9 +69,11 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
     const isLocal = findAccount(mail.value.mail_account_id)?.account_type === 'local'
     if (isLocal || !mail.value.is_newsletter || newsletter.value === undefined) return null
     if (newsletter.value && !canBeLeft(newsletter.value)) return null
+    // Colleagues who write through the list of their team send no newsletter.
+    const isOfList = newsletter.value && listAddressOf(newsletter.value) !== newsletter.value.sender_email
     return {
       icon: MailMinus,
-      label: t('reading.unsubscribe.label'),
+      label: t(isOfList ? 'reading.unsubscribe.listLabel' : 'reading.unsubscribe.label'),
       text: t('reading.unsubscribe.text'),
       actions: [{ label: t('reading.unsubscribe.action'), run: unsubscribe }],
       isQuiet: true,
