@@ -45,6 +45,8 @@ export interface LabelServer {
     ...more: unknown[]
   ): { message: Message }
   deleteMailbox(path: string): void
+  /** Tells the sessions that have the folder selected. */
+  notify(response: object, folder: Folder): void
   getCommandHandler(name: string): Handler
   setCommandHandler(name: string, handler: Handler): void
 }
@@ -72,6 +74,14 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       command,
     )
 
+  const byId = ({ messages }: Folder) => new Map(messages.map(message => [message['X-GM-MSGID'], message]))
+
+  function expunge(folder: Folder, message: Message): void {
+    const at = folder.messages.indexOf(message)
+    folder.messages.splice(at, 1)
+    server.notify({ tag: '*', attributes: [at + 1, { type: 'ATOM', value: 'EXPUNGE' }] }, folder)
+  }
+
   function fillLabelFolders(): void {
     const all = server.folderCache[allMail]!.messages
     for (const label of all.flatMap(message => message['X-GM-LABELS'])) {
@@ -81,10 +91,10 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       const carriers = all.filter(({ flags, 'X-GM-LABELS': labels }) =>
         folder.path === STARRED ? flags.includes('\\Flagged') : labels.includes(labelOf(folder)),
       )
-      folder.messages = carriers.map(message => {
-        const copy = folder.messages.find(each => each['X-GM-MSGID'] === message['X-GM-MSGID'])
-        return copy ?? { ...message, uid: folder.uidnext++ }
-      })
+      const copies = byId(folder)
+      folder.messages = carriers.map(
+        message => copies.get(message['X-GM-MSGID']) ?? { ...message, uid: folder.uidnext++ },
+      )
     }
   }
 
@@ -106,9 +116,10 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
   for (const name of ['STORE', 'UID STORE']) {
     wrap(name, (run, session) => {
       run()
-      for (const stored of session.selectedMailbox.messages) {
-        for (const folder of folders()) {
-          const copy = folder.messages.find(message => message['X-GM-MSGID'] === stored['X-GM-MSGID'])
+      for (const folder of folders()) {
+        const copies = byId(folder)
+        for (const stored of session.selectedMailbox.messages) {
+          const copy = copies.get(stored['X-GM-MSGID'])
           const { flags, 'X-GM-LABELS': labels } = stored
           if (!copy || isDeepStrictEqual([copy.flags, copy['X-GM-LABELS']], [flags, labels])) continue
           Object.assign(copy, {
@@ -160,9 +171,8 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
           all.messages.push({ ...copy, uid: all.uidnext++ })
         for (const folder of folders()) {
           if (folder === target || holdsAlone)
-            folder.messages = folder.messages.filter(
-              message => message === copy || message['X-GM-MSGID'] !== id,
-            )
+            for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
+              if (twin !== copy) expunge(folder, twin)
           for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
             Object.assign(twin, {
               flags: [...flags],

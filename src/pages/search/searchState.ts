@@ -1,5 +1,6 @@
 import { Search } from 'lucide'
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { isGmailsOwn } from '#main/folders/shared/folderNameKey.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { SearchOrder } from '#main/search/channels.ts'
 import type { FirstPage, GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
@@ -216,8 +217,10 @@ async function isMailMissing(): Promise<boolean> {
   return Boolean((await readTextStatus())?.totalPendingInDB)
 }
 
-/** Those of a large mailbox may take days. A few that never come are no reason for doubt. */
+/** Gmail hands out those of a large mailbox over days. A few that never come are no reason for doubt. */
 async function lacksManyTexts(): Promise<boolean> {
+  const { accounts } = useMailAccounts()
+  if (!accounts.value.some(({ mailboxes }) => mailboxes.some(isGmailsOwn))) return false
   const { totalPendingInDB = 0, totalMailCount = 0 } = (await readTextStatus()) ?? {}
   return totalPendingInDB > Math.max(100, totalMailCount / 50)
 }

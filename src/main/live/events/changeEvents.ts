@@ -29,6 +29,7 @@ import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { deleteMissingMessagesAsync } from '#main/sync/reconcile/guardedDeletion.ts'
 import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
+import { pollAllMailSoon } from '../gmail/pollSoon.ts'
 import { folderKey, withMailboxLock } from '../LiveMailboxLock.ts'
 import type { Watch } from '../monitors/Monitor.ts'
 import { mayTrustUids } from './folderGeneration.ts'
@@ -121,6 +122,7 @@ async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: b
       isWhole ? deleteInTurn(watch, () => targets, false) : undefined,
     )
   if (deleted.length === 0) return
+  pollAllMailSoon(mailAccountId)
   void refreshMailboxCounters([mailboxId])
   broadcast('refresh-all-mail-data-from-db')
   broadcast('clear-selected-mail')

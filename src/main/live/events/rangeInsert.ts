@@ -43,6 +43,7 @@ import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
 import { checkForReplies } from '#main/triage/followUps/followUpJobs.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
+import { pollAllMailSoon } from '../gmail/pollSoon.ts'
 import type { Watch } from '../monitors/Monitor.ts'
 import { mayTrustUids } from './folderGeneration.ts'
 
@@ -148,7 +149,10 @@ async function processLiveSyncMessage(
     await runPostWriteWorkSingle(result, item, folder)
     if (result.action === 'inserted') {
       announceReadReceipt(item, watch.accountId)
-      if (hadRowBefore(result.pid)) lookElsewhere(watch.accountId)
+      if (hadRowBefore(result.pid)) {
+        pollAllMailSoon(watch.accountId)
+        lookElsewhere(watch.accountId)
+      }
     }
     if (result.action === 'updated' && message.labels)
       reconcileTagsForPidFromLabels(result.pid, message.labels, message.flags)

@@ -13,6 +13,7 @@ import { followMissedDeletions, listenForChanges } from '../events/changeEvents.
 import { ensureState } from '../events/folderGeneration.ts'
 import { Monitor, type MonitorRole, pause, type Watch } from '../monitors/Monitor.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
+import { pollAllMailSoon, startPause } from './pollSoon.ts'
 
 const POLL_MS = 15_000
 const RECONNECT_MS = 10_000
@@ -61,13 +62,15 @@ export function startAllMailMonitor(
   })
 }
 
-/** Gmail does not push changes of labels. */
+/** Gmail does not push changes of labels, but mails that come and go mean some. */
 async function pollUntilClosed(watch: Watch, selectModseq: bigint | undefined): Promise<void> {
+  watch.client.on('exists', () => pollAllMailSoon(watch.accountId))
   while (!watch.signal.aborted) {
+    const endOfPause = startPause(watch.accountId, watch.signal)
     await runAllMailPollPass(watch, selectModseq).catch(error =>
       debugSync('[allmail] poll failed:', errorMessage(error)),
     )
-    await pause(POLL_MS, watch.signal)
+    await pause(POLL_MS, endOfPause)
   }
 }
 

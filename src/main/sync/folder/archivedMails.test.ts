@@ -26,12 +26,15 @@ async function compared(): Promise<[string[], string[]]> {
     const client = await account.other(path)
     const query = { uid: true, labels: true, envelope: true }
     const found = client.mailbox && client.mailbox.exists > 0 ? await client.fetchAll('1:*', query) : []
+    const rows = account.rows(path)
     for (const { uid, envelope, labels = new Set<string>() } of found) {
-      const isElsewhere = path === ALL_MAIL && ['\\Inbox', '\\Sent'].some(label => labels.has(label))
+      // What was sent to oneself lies in Sent alone, unless it was archived here.
+      const isSent = labels.has('\\Sent') && !rows.some(row => row.uid === uid)
+      const isElsewhere = path === ALL_MAIL && (labels.has('\\Inbox') || isSent)
       const own = [...labels].filter(label => !label.startsWith('\\')).sort()
       if (!isElsewhere) there.push([path, uid, envelope!.subject, ...(path === TRASH ? [] : own)].join(' '))
     }
-    for (const { pid, uid, subject } of account.rows(path))
+    for (const { pid, uid, subject } of rows)
       here.push([path, uid, subject, ...(path === TRASH ? [] : tagsOf(pid))].join(' '))
   }
   return [here, there]
