@@ -130,7 +130,7 @@ async function runJob(request: BulkScopeRequest) {
 /** The folder that was in view, if all the mails go back there with one undo. */
 function homeOf(scope: BulkScope, action: BulkAction): FolderRecord | undefined {
   const folder = scope.kind === 'mailbox' ? findFolder(scope.mailboxId) : undefined
-  return folder && putsAway(action) && !isLocal(folder.mail_account_id) ? folder : undefined
+  return putsAway(action) ? folder : undefined
 }
 
 /** What is not back, as the line broke or the user stopped it, comes back with the next undo. */

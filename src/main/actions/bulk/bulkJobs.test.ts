@@ -4,6 +4,7 @@ import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contac
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { BulkJobResult, BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
@@ -98,6 +99,20 @@ test('the undo of a job returns its mails to the folder, unread if they were, bu
   const back = await account.onServer('Archive')
   const unread = back.filter(mail => !mail.flags.has('\\Seen'))
   assert.deepEqual([subjectsOf(back), subjectsOf(unread)], ['a b', 'a'])
+})
+
+test('the undo of a job in Local Folders returns its mails as they were', async () => {
+  const { inbox } = await accountWith({ INBOX: [[], ['\\Seen']] })
+  const folder = ensureLocalMailboxPath(['Emptied'])
+  assert.ok(folder.ok)
+  const target = { toMailAccountId: folder.accountId, toMailboxPath: folder.path }
+  await run({ scope: inbox, action: 'move', target })
+  const scope = { kind: 'mailbox', mailboxId: formatMailboxId(folder.path, folder.accountId) } as const
+  const counts = () => Promise.all([countScopeMails(scope, 'all'), countScopeMails(scope, 'unread')])
+  await runBulkScopeAction({ jobId: 'emptied here', scope, action: 'trash', markAsReadFirst: true })
+  assert.deepEqual(await counts(), [0, 0])
+  await run({ scope: { kind: 'moved', jobId: 'emptied here' }, action: 'move', target })
+  assert.deepEqual(await counts(), [2, 1])
 })
 
 test('mails that are in Trash already are deleted only when the request says so', async () => {

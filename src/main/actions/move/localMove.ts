@@ -23,6 +23,7 @@ import { carryIdentityMetadata, releaseIdentityMetadata } from '#main/queue/Iden
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
+import { isUndoMove } from '#main/threads/MoveHistory.ts'
 import { threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import type { LocalTransferResult } from '../channels.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
@@ -39,6 +40,7 @@ import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { namedFor, publishArrivals, withoutNewUid } from './moveSteps.ts'
 import { enqueueSourceDelete, type MoveOrder } from './queuedHalves.ts'
+import { unmarkReturningMails } from './readBeforeMove.ts'
 
 // A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
 // failure before the commit leaves it where it was; none after it brings it back.
@@ -66,8 +68,11 @@ export async function moveMailsToLocalFolder(
   if (!folder || !isLocalMailAccount(folder.mail_account_id))
     return refusedTransfer(pids, 'Target is not a local folder')
   const target = { accountId: folder.mail_account_id, path: folder.path }
+  const prepare = async () => {
+    if (isUndoMove(historyOption || null)) await unmarkReturningMails(pids)
+  }
 
-  return whileMoving(pids, target, async () => {
+  const run = async () => {
     const order = { target, history: startMoveHistory(historyOption, pids) }
     const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
     const threads = threadsOfRows(pidsOf(mails))
@@ -86,7 +91,8 @@ export async function moveMailsToLocalFolder(
     const arrivals = groups.flat()
     await settleArrivals(arrivals, threads, order)
     return kept.result(arrivals.length)
-  })
+  }
+  return whileMoving(pids, target, run, { prepare })
 }
 
 /**
