@@ -104,8 +104,11 @@ test('a backup is restored under another keyring, with a restart', async t => {
 
   const restored = await other.window()
   await shows(restored, 'The backup was restored')
+  await shows(restored, 'Your recovery key is now that of the backup')
   await shows(restored, 'sign in to your accounts again')
   await shows(restored, 'Stairs')
+  await restored.click('button', 'Sign in again')
+  await shows(await other.window('#/settings'), 'Check and save')
 })
 
 test('a mail that can still be taken back leaves before a restore', async () => {
