@@ -1,4 +1,11 @@
-import { hasUnsegmentedScript, PHRASES, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
+import { numberForms } from './shared/numberForms.ts'
+import {
+  hasUnsegmentedScript,
+  PHRASES,
+  spellingVariants,
+  stemsOf,
+  stripFtsSyntax,
+} from './shared/searchTerms.ts'
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 const SHORTEST_GUESSED_BEGINNING = 4
@@ -25,6 +32,12 @@ function phrasesOf(term: string, ending: '' | '*'): string[] {
   })
 }
 
+/** For words that stand one behind the other, the last by its beginning; null where the index can't tell. */
+export function beginningQuery(text: string): string | null {
+  const isIndexed = WORD_CHARACTER.test(text) && !hasUnsegmentedScript(text)
+  return isIndexed ? phrasesOf(stripFtsSyntax(text), '*').join(' OR ') : null
+}
+
 /** Finds all of the terms, each in any of its spellings. */
 export function matchAll(terms: readonly string[][]): string {
   const parts = terms.map(phrases => (phrases.length > 1 ? `(${phrases.join(' OR ')})` : phrases[0]!))
@@ -39,7 +52,8 @@ export interface SearchedTerms {
   literal: string[]
 }
 
-export function splitSearchTerms(input: string): SearchedTerms {
+/** With other endings, "книга" also finds "книгу": the more of a word a mail has, the higher it ranks. */
+export function splitSearchTerms(input: string, withOtherEndings = false): SearchedTerms {
   const { phrases, words } = parseSearchTerms(input)
   // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
   const hasWords = WORD_CHARACTER.test(input)
@@ -47,7 +61,10 @@ export function splitSearchTerms(input: string): SearchedTerms {
   return {
     indexed: [
       ...phrases.filter(isIndexed).map(phrase => phrasesOf(phrase, '')),
-      ...words.filter(isIndexed).map(word => phrasesOf(word, '*')),
+      ...words
+        .filter(isIndexed)
+        .map(word => [...(withOtherEndings ? stemsOf(word) : [word]), ...numberForms(word, words.join(' '))])
+        .map(forms => forms.flatMap(form => phrasesOf(form, '*'))),
     ],
     literal: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
   }

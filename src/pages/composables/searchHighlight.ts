@@ -2,6 +2,7 @@ import {
   isSearchableText,
   MAX_SEARCH_TEXT_LENGTH,
   PHRASES,
+  stemsOf,
   stripFtsSyntax,
   termPattern,
   withoutQuotes,
@@ -19,18 +20,21 @@ export interface HighlightCriteria {
   ccEmail?: string | null
   /** Words were also looked for inside of others. */
   exactMatch?: boolean
+  otherEndings?: boolean
 }
 
 /** A pattern for every place that the search may have found, whatever its case; null when there is nothing to mark. */
 export function buildSearchHighlightRegex(criteria: HighlightCriteria | null | undefined): RegExp | null {
   if (!criteria) return null
-  const { subject, subjectOnly, fromEmail, toEmail, ccEmail, exactMatch } = criteria
+  const { subject, subjectOnly, fromEmail, toEmail, ccEmail, exactMatch, otherEndings } = criteria
   const text = searchedPart(criteria.text)
   const people = subjectOnly ? [] : [fromEmail, toEmail, ccEmail]
   const values = [subject, ...people].map(value => withoutQuotes(searchedPart(value)))
   // Where two alternatives begin at one place, the earlier one is marked: whole values come before their parts.
   const alternatives = new Set([
-    ...[...phrasesOf(text), ...termsOf(stripFtsSyntax(text))].map(term => termPattern(term, exactMatch)),
+    ...[...phrasesOf(text), ...termsOf(stripFtsSyntax(text))]
+      .flatMap(term => (otherEndings ? stemsOf(term) : [term]))
+      .map(term => termPattern(term, exactMatch)),
     ...values.flatMap(termsOf).map(term => termPattern(term, true)),
   ])
   return alternatives.size > 0 ? new RegExp(`(${[...alternatives].join('|')})`, 'giu') : null

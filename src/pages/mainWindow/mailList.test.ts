@@ -1501,13 +1501,21 @@ test('of everything in a view, the user hears what another job kept back', async
   await page.until('document.body.innerText.includes("Another job over many emails is still running")')
 })
 
-test('of everything in a very long view the first part goes to Local Folders, and the user hears that the rest stays', async t => {
+test('everything in a very long view goes to Local Folders as one job, once the user agrees that it leaves its server', async t => {
   const page = await openWith(t, mailsUpTo(5_300), {
     'load-mailaccounts-from-db': () => [
       accountRecord(1, 'Studio', { INBOX: 0 }),
       accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' }),
     ],
     'bulk-scope-action:count': () => 5_300,
+    'bulk-scope-action:newest-pid': () => 5_300,
+    'bulk-scope-action:run': ({ jobId }) => ({
+      jobId,
+      total: 5_300,
+      done: 5_300,
+      failed: 0,
+      cancelled: false,
+    }),
   })
   await page.press('Control+a')
   await page.sees('heading', '5,300 conversations selected')
@@ -1515,8 +1523,11 @@ test('of everything in a very long view the first part goes to Local Folders, an
   await page.sees('combobox', 'Find a folder')
   await page.type('keep')
   await page.press('Enter')
-  await page.sees('dialog', 'Move to “Keepsakes” on this device?')
-  await page.until('document.body.innerText.includes("too long to be moved at once")')
+  await page.sees('dialog', 'Move all 5,300 emails?')
+  await page.until(`document.querySelector('dialog').innerText.includes('server')`)
+  await page.click('button', 'Move to Keepsakes')
+  const [request] = await page.call('bulk-scope-action:run')
+  assert.partialDeepStrictEqual(request, { target: { toMailAccountId: 2, toMailboxPath: 'Keepsakes' } })
 })
 
 test('older mail of a sender leaves its server only when the user agrees', async t => {
@@ -1566,10 +1577,13 @@ test('older mail of a sender from another account goes to the folder that the us
   assert.deepEqual([pids, account, path], [[1, 3], 1, 'Archive'])
 })
 
-test('a selection whose folder is gone when its target is chosen takes no other mail to Local Folders', async t => {
-  const local = accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' })
-  const accounts = [accountRecord(1, 'Studio', { INBOX: 0, Invoices: 0 }), local]
-  const invoices = mailsUpTo(300).map(({ pid }) => listMail(pid, { mailbox_id: '1-Invoices' }))
+test('a selection whose folder is gone when its target is chosen takes no other mail along', async t => {
+  const local = (folders: Record<string, number>) =>
+    accountRecord(2, 'Local', { Keepsakes: 0, ...folders }, { account_type: 'local' })
+  const accounts = [accountRecord(1, 'Studio', { INBOX: 0 }), local({ Invoices: 0 })]
+  const invoices = mailsUpTo(300).map(({ pid }) =>
+    listMail(pid, { mailbox_id: '2-Invoices', mail_account_id: 2 }),
+  )
   const page = await openWith(t, [listMail(999), ...invoices], {
     'load-mailaccounts-from-db': () => accounts,
     'bulk-scope-action:count': () => 300,
@@ -1583,12 +1597,12 @@ test('a selection whose folder is gone when its target is chosen takes no other 
   await page.press('Control+Shift+m')
   await page.sees('combobox', 'Find a folder')
   await page.type('keep')
-  accounts[0] = accountRecord(1, 'Studio', { INBOX: 0 })
-  await page.push('mailbox-folders-changed', { accountId: 1, renamed: [], removed: ['1-Invoices'] })
+  accounts[1] = local({})
+  await page.push('mailbox-folders-changed', { accountId: 2, renamed: [], removed: ['2-Invoices'] })
   await page.lists('999')
   await page.press('Enter')
   await page.until(`document.body.innerText.includes("That did not work")`)
-  await page.misses('dialog', 'Move to “Keepsakes” on this device?')
+  assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
 })
 
 test('of a view with few mails each is selected by itself, for every command and with a way back', async t => {
@@ -1644,7 +1658,12 @@ test('a key that comes before all that a search has found is counted takes all o
   const mails = mailsUpTo(300)
   const counting = Promise.withResolvers<number>()
   const page = await openWith(t, mails, {
-    'search-mails-first-page': (_criteria, limit) => ({ mails: mails.slice(0, limit), total: 6_000 }),
+    'search-mails-first-page': (_criteria, limit) => ({
+      mails: mails.slice(0, limit),
+      total: 6_000,
+      otherEndings: true,
+    }),
+    'hydration:get-status': () => ({ ...calmAnswers([])['hydration:get-status']!(), totalPendingInDB: 1 }),
     'search-mails-paged': (_criteria, offset = 0, limit = 50) => mails.slice(offset, offset + limit),
     'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
     'bulk-scope-action:count': () => counting.promise,
@@ -1660,12 +1679,17 @@ test('a key that comes before all that a search has found is counted takes all o
   })
   await page.fill('Search all mail', 'subject', 'combobox')
   await page.sees('tab', 'Mail 6,000')
+  await page.until(
+    `document.querySelector('.remarks')?.innerText === 'Includes words with other endings. Not all of your mail has been downloaded yet.'`,
+  )
   for (const key of ['Enter', 'ArrowDown', 'Control+a', 'Delete']) await page.press(key)
   counting.resolve(6_000)
   await page.sees('dialog', 'Move all 6,000 emails to the trash?')
   await page.click('button', 'Move to the trash')
   const [request] = await page.call('bulk-scope-action:run')
-  assert.partialDeepStrictEqual(request, { scope: { kind: 'search', criteria: { text: 'subject' } } })
+  assert.partialDeepStrictEqual(request, {
+    scope: { kind: 'search', criteria: { text: 'subject', otherEndings: true } },
+  })
 })
 
 test('who selects all mails without a word hears that the texts of some are still to come', async t => {

@@ -3,10 +3,13 @@ import { test } from 'node:test'
 import type { SearchCriteria } from '#main/search/query/channels.ts'
 import { formatSearchInput, parseSearchInput } from './searchInput.ts'
 
+const withoutDaysUpTo = (value: string): SearchCriteria => ({ exclude: [{ field: 'dateTo', value }] })
+
 const CASES: [string, SearchCriteria][] = [
   ['lease "east stair" e-mail - 10:30', { text: 'lease "east stair" e-mail - 10:30' }],
   ['From:"Ingrid S" is:unread has:PDF to:', { fromEmail: 'Ingrid S', isUnread: true, attachmentType: 'pdf' }],
   ['after:1.2.2026 larger:1,5MB "from:x"', { text: '"from:x"', dateFrom: '2026-02-01', largerThan: '1.5mb' }],
+  ['before:2026-03-01 -before:2026-01-01', { dateTo: '2026-02-28', ...withoutDaysUpTo('2025-12-31') }],
   [
     'דו"ח מע"מ "רו"ח כהן" subject:"דו"ח שנתי" from:עו"ד',
     { text: 'דו"ח מע"מ "רו"ח כהן"', subject: 'דו"ח שנתי', fromEmail: 'עו"ד' },
@@ -31,11 +34,11 @@ test('operators and minus signs become criteria, and these become the same searc
   }
 })
 
-test('a month or a year counts from its first day, or up to its last', () => {
+test('a month or a year counts from its first day, or up to the last before it', () => {
   const cases: [input: string, criteria: SearchCriteria][] = [
-    ['after:2014 before:2014', { dateFrom: '2014-01-01', dateTo: '2014-12-31' }],
-    ['after:2016-02 before:2016-02', { dateFrom: '2016-02-01', dateTo: '2016-02-29' }],
-    ['after:6.2014 before:2014/6', { dateFrom: '2014-06-01', dateTo: '2014-06-30' }],
+    ['after:2014 before:2015', { dateFrom: '2014-01-01', dateTo: '2014-12-31' }],
+    ['after:2016-02 before:2016-03', { dateFrom: '2016-02-01', dateTo: '2016-02-29' }],
+    ['after:6.2014 before:2014/7', { dateFrom: '2014-06-01', dateTo: '2014-06-30' }],
     ['after:2014-13', {}],
   ]
   for (const [input, criteria] of cases) assert.deepEqual(parseSearchInput(input).criteria, criteria, input)

@@ -1,4 +1,4 @@
-import { normalizeDateInput, parsePeriod } from '#main/foundation/format/calendarDays.ts'
+import { normalizeDateInput, parseLocalDayBounds, parsePeriod } from '#main/foundation/format/calendarDays.ts'
 import type { SearchCriteria } from '#main/search/query/channels.ts'
 import {
   EXCLUDABLE_FIELDS,
@@ -57,9 +57,15 @@ function readToken(token: string): SearchExclusion {
 
 function canonical(field: ExclusionField, typed: string): string | null {
   if (field === 'dateFrom') return normalizeDateInput(typed) ?? parsePeriod(typed)?.first ?? null
-  if (field === 'dateTo') return normalizeDateInput(typed) ?? parsePeriod(typed)?.last ?? null
+  if (field === 'dateTo') return dayBeside(normalizeDateInput(typed) ?? parsePeriod(typed)?.first, -1) ?? null
   const size = parseSizeQuery(typed)
   return size.ok ? size.canonical : null
+}
+
+/** Who types "before:" leaves the day out, but the last day of the criteria belongs to them. */
+function dayBeside(day: string | undefined, distance: 1 | -1): string | undefined {
+  if (!parseLocalDayBounds(day)) return day
+  return new Date(Date.parse(day!) + distance * 86_400_000).toISOString().slice(0, 10)
 }
 
 /** A quote in the name of a tag or folder is left out, which the search overlooks. */
@@ -73,7 +79,8 @@ export function formatSearchInput(criteria: SearchCriteria): string {
   const written = (field: ExclusionField, value: unknown) => {
     const { token, value: kind } = EXCLUDABLE_FIELDS[field]
     if (kind === 'flag') return token
-    return field === 'text' ? String(value) : token + quotedIfNeeded(String(value))
+    const typed = field === 'dateTo' ? dayBeside(String(value), 1)! : String(value)
+    return field === 'text' ? typed : token + quotedIfNeeded(typed)
   }
   return [
     ...FIELDS.filter(field => criteria[field]).map(field => written(field, criteria[field])),

@@ -1,6 +1,5 @@
 import { Search } from 'lucide'
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
-import { isGmailsOwn } from '#main/folders/shared/folderNameKey.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { SearchOrder } from '#main/search/channels.ts'
 import type { FirstPage, GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
@@ -11,6 +10,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { isNotLoaded } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
+import { isSyncing } from '#pages/mainWindow/header/syncState.ts'
 import {
   changeQuery,
   hidesReactions,
@@ -37,9 +37,10 @@ interface StartedSearch {
   movedTo?: ResultTab
   /** Missing while they are counted. */
   counts: Partial<GlobalSearchResult['counts']>
-  /** It found no mail, and some is still on its way to this computer. */
+  /** Some mail that it could find is still on its way to this computer. */
   isEarly?: boolean
   unknown?: FirstPage['unknown']
+  otherEndings?: boolean
 }
 
 export const typedSearch = ref('')
@@ -166,13 +167,19 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     ),
     async loadPage(offset, limit) {
       const order = orderOf(criteria)
-      if (offset > 0) return searchMailsPaged(criteria, offset, limit, order)
-      const { mails, total, unknown } = await searchMailsFirstPage(criteria, limit, order)
+      if (offset > 0) return searchMailsPaged(view.criteria!, offset, limit, order)
+      const { mails, total, unknown, otherEndings } = await searchMailsFirstPage(criteria, limit, order)
       counts.mail = total
-      const isEarly = total === 0 && (await isMailMissing())
-      Object.assign(started, { isEarly, unknown })
-      if (total > 0 && criteria.text)
-        void lacksManyTexts().then(isEarly => Object.assign(started, { isEarly }))
+      if (otherEndings !== view.criteria!.otherEndings) {
+        view.criteria = { ...criteria, otherEndings }
+        view.highlight = buildSearchHighlightRegex(view.criteria)
+      }
+      const readsTexts = Boolean(criteria.text && !criteria.subjectOnly)
+      const looked = (total === 0 ? isMailMissing() : isMuchMissing(readsTexts)).then(
+        isEarly => (started.isEarly = isEarly),
+      )
+      if (total === 0) await looked
+      Object.assign(started, { unknown, otherEndings })
       if (latest.value === started) showWhatWasFound(started)
       return mails
     },
@@ -208,19 +215,22 @@ export async function warnOfMissingTexts(): Promise<void> {
     useToast().warning(t('search.nothingYet'))
 }
 
+const hasUnloadedFolder = () =>
+  useMailAccounts().accounts.value.some(account => account.mailboxes.some(isNotLoaded))
+
 const readTextStatus = () =>
   guarded('The missing texts could not be counted:', () => window.channelAPI.invoke('hydration:get-status'))
 
 /** Folders that no sync has seen, or texts that are fetched after the sync. */
 async function isMailMissing(): Promise<boolean> {
-  if (useMailAccounts().accounts.value.some(account => account.mailboxes.some(isNotLoaded))) return true
+  if (hasUnloadedFolder()) return true
   return Boolean((await readTextStatus())?.totalPendingInDB)
 }
 
-/** Gmail hands out those of a large mailbox over days. A few that never come are no reason for doubt. */
-async function lacksManyTexts(): Promise<boolean> {
-  const { accounts } = useMailAccounts()
-  if (!accounts.value.some(({ mailboxes }) => mailboxes.some(isGmailsOwn))) return false
+/** As on the first day, and with Gmail for days. A few texts or folders that never come are no reason for doubt. */
+async function isMuchMissing(readsTexts: boolean): Promise<boolean> {
+  if (isSyncing.value && hasUnloadedFolder()) return true
+  if (!readsTexts) return false
   const { totalPendingInDB = 0, totalMailCount = 0 } = (await readTextStatus()) ?? {}
   return totalPendingInDB > Math.max(100, totalMailCount / 50)
 }

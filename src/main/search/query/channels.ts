@@ -11,6 +11,8 @@ export interface SearchCriteria {
   subjectOnly?: boolean
   /** Words are also found in the middle of others. */
   exactMatch?: boolean
+  /** Longer words are also found without their last letters. */
+  otherEndings?: boolean
   /** Forces or forbids the full-text index. */
   useFTS?: boolean
   /** A whole address, on the side that `direction` names. */
@@ -56,6 +58,8 @@ export type FoundMail = ListMail & {
 export interface FirstPage {
   mails: FoundMail[]
   total: number
+  /** So few had the words as typed that those with other endings were looked for, too. */
+  otherEndings?: boolean
   /** The folder or tag that was asked for and does not exist. */
   unknown?: { folder?: string; tag?: string }
 }

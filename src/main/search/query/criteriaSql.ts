@@ -8,6 +8,7 @@ import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { IS_SNOOZED_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { beginningQuery } from '../ftsQuery.ts'
 import { IS_FLAGGED_SQL, inPidSet } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
 import { addressBehindName } from '../shared/conditionValidation.ts'
@@ -73,9 +74,11 @@ const FILTERS: Record<FilterField, Filter> = {
   fromEmail: addressFilter('from'),
   toEmail: addressFilter(...RECIPIENT_LISTS),
   ccEmail: addressFilter('cc'),
-  subject: trimmed((value, bind) =>
-    inPidSet(inAnyForm(value, bind, reference => textContainsSql('m.subject', reference))),
-  ),
+  subject: trimmed((value, bind, options) => {
+    const contained = inPidSet(inAnyForm(value, bind, reference => textContainsSql('m.subject', reference)))
+    const spelled = spelledOtherwise(value, ['subject'], bind, options)
+    return spelled ? `(${contained} OR m.pid IN (${spelled}))` : contained
+  }),
   dateFrom(value, bind) {
     const day = parseLocalDayBounds(value)
     return day ? `m.date >= ${bind(day.start)}` : ignore('dateFrom', value)
@@ -182,8 +185,24 @@ function addressFilter(...lists: AddressList[]): Filter {
     const value = addressBehindName(typed) ?? typed
     if (isValidEmail(value)) return `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
     const found = unicodeForms(value).map(form => addressPieceSql(form, lists, bind))
-    return `m.pid IN (${found.join(' UNION ALL ')})`
+    const columns = lists.map(list => `${list}_text`)
+    const all = [...found, spelledOtherwise(value, columns, bind, options)].filter(Boolean)
+    return `m.pid IN (${all.join(' UNION ALL ')})`
   })
+}
+
+/** The pids of the mails that have the words without their accents, or as others write them. A piece of an address has only one spelling. */
+function spelledOtherwise(
+  value: string,
+  columns: string[],
+  bind: Bind,
+  { avoidsIndex }: FilterOptions,
+): string | null {
+  const query = avoidsIndex || !/^[\p{L}\p{M}\p{N}\s'’ʼ-]{1,100}$/u.test(value) ? null : beginningQuery(value)
+  return (
+    query &&
+    `SELECT rowid FROM mails_fts WHERE mails_fts MATCH ${bind(`{${columns.join(' ')}} : (${query})`)}`
+  )
 }
 
 function contactFilter({ contactEmail, direction }: SearchCriteria, bind: Bind, options: FilterOptions) {

@@ -7,6 +7,7 @@ import { readListRows, toListMail } from '../lists/listRows.ts'
 import {
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
+  stemsOf,
   termPattern,
   withoutQuotes,
 } from '../shared/searchTerms.ts'
@@ -189,10 +190,20 @@ function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
   return useFTS === true || (text ?? '').length >= 2 || hasUnsegmentedScript(text ?? '')
 }
 
+/** Whether other endings could find more. */
+export function mayHaveOtherEndings(criteria: SearchCriteria): boolean {
+  const { words } = parseSearchTerms((criteria.text ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH))
+  return shouldUseFTS(criteria) && words.some(word => stemsOf(word).length > 1)
+}
+
 /** Null for a text without any word. */
 async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOrder): Promise<Plan | null> {
+  const { otherEndings } = criteria
   const { indexed, literal } = splitSearchTerms(text)
-  const patterns = wordsOf(text).map(word => new RegExp(termPattern(word), 'giu'))
+  const patterns = wordsOf(text).map(word => {
+    const spellings = otherEndings ? stemsOf(word) : [word]
+    return new RegExp(spellings.map(spelling => termPattern(spelling)).join('|'), 'giu')
+  })
   if (indexed.length === 0 && literal.length === 0) return null
   const { params, bind } = newParams()
   if (indexed.length === 0) {
@@ -206,7 +217,8 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
     return { ...scanOf(parts, order), params, patterns, portion: mails ? Infinity : MAILS_SCANNED_AT_ONCE }
   }
 
-  const { terms, mostScore, isCommon } = await weigh(indexed, criteria)
+  const wider = otherEndings ? splitSearchTerms(text, true).indexed : indexed
+  const { terms, mostScore, isCommon } = await weigh(indexed, wider, criteria)
   const isRanked = order === 'best' && !isCommon
   const query = matchQueryOf(matchAll(terms), criteria)
   const match = matchSql(query, criteria, bind)
@@ -268,15 +280,16 @@ const wordsOf = (text: string): string[] => {
  */
 async function weigh(
   typed: string[][],
+  wider: string[][],
   { subjectOnly }: SearchCriteria,
 ): Promise<{ terms: string[][]; mostScore?: number; isCommon: boolean }> {
-  const withWholeWords = typed.map(phrases => [
-    ...new Set(phrases.flatMap(phrase => [phrase, phrase.replace(/\*$/, '')])),
+  const withWholeWords = typed.map((phrases, at) => [
+    ...new Set([...phrases.flatMap(phrase => [phrase, phrase.replace(/\*$/, '')]), ...wider[at]!]),
   ])
   const counts = await dbAsync.all<{ value: string; found: number; isFile: number }>(
     `SELECT value, (SELECT count(*) FROM mails_fts WHERE mails_fts.${subjectOnly ? 'subject' : 'mails_fts'} MATCH value) AS found,
        EXISTS (SELECT 1 FROM attachments_fts WHERE attachments_fts MATCH value) AS isFile FROM json_each(?)`,
-    [JSON.stringify(withWholeWords.flat())],
+    [JSON.stringify([...new Set(withWholeWords.flat())])],
     LANE,
   )
   const known = new Map(counts.map(count => [count.value, count]))

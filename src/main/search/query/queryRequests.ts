@@ -3,11 +3,18 @@ import { parkForMainWindow, takeParkedRequest } from '#main/security/parkedReque
 import type { SearchOrder } from '../channels.ts'
 import type { FirstPage, SearchCriteria, SenderSearchRequest } from './channels.ts'
 import { searchGlobal } from './globalSearch.ts'
-import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
+import {
+  countSearchMailsAuto,
+  mayHaveOtherEndings,
+  searchMailsFirstPage,
+  searchMailsPaged,
+} from './mailSearch.ts'
 import { unknownNameIn } from './names.ts'
 
 const MAX_ADDRESS_LENGTH = 320
 const MAX_NAME_LENGTH = 200
+/** So many leave room for others. By date, these would stand between them. */
+const FEW = { ranked: 4, sorted: 0 }
 
 interface LatestSearch {
   search: string
@@ -21,7 +28,7 @@ const latestSearches = new WeakMap<object, LatestSearch>()
  * A page shows one search: whoever types on has given up what the letters before would find. Of those that wait for
  * the one that runs, only the last is ever started.
  */
-function searchForPage(page: object, criteria: SearchCriteria, limit?: number, order?: SearchOrder) {
+function searchForPage(page: object, criteria: SearchCriteria, limit?: number, order: SearchOrder = 'best') {
   const search = JSON.stringify([criteria, order])
   const earlier = latestSearches.get(page)
   const isSame = earlier?.search === search
@@ -30,6 +37,11 @@ function searchForPage(page: object, criteria: SearchCriteria, limit?: number, o
   const { signal } = controller
   const found = Promise.allSettled([earlier?.running]).then(async (): Promise<FirstPage> => {
     const page = await searchMailsFirstPage(criteria, limit, order, signal)
+    const isShort = page.total <= (order === 'best' ? FEW.ranked : FEW.sorted)
+    if (isShort && mayHaveOtherEndings(criteria)) {
+      const wider = await searchMailsFirstPage({ ...criteria, otherEndings: true }, limit, order, signal)
+      if (wider.total > page.total) return { ...wider, otherEndings: true }
+    }
     return page.total > 0 ? page : { ...page, unknown: unknownNameIn(criteria) }
   })
   latestSearches.set(page, { search, controller, running: found })

@@ -133,6 +133,10 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ contactEmail: 'anna@example.org' }, [1, 3]],
     [{ contactEmail: 'anna@example.org', direction: 'to' }, [3]],
     [{ subject: 'юрий' }, [2]],
+    [{ subject: 'cafe in zur' }, [1]],
+    [without('subject', 'zurich'), [2, 3, 4]],
+    [{ fromEmail: 'muller' }, [1]],
+    [{ fromEmail: 'Mueller' }, [1]],
     [without('subject', 'юрий'), [1, 3, 4]],
     [{ dateFrom: '2026-03-01', dateTo: '2026-03-01' }, [1, 2]],
     [without('dateFrom', '2026-03-02'), [1, 2, 4]],
@@ -275,6 +279,44 @@ test('the beginning of a folder or tag is enough where it leads to one', async (
     (await queryRequests['search-mails-first-page']({ page: {} } as never, criteria, 5)).unknown
   assert.deepEqual(await unknownIn({ folderName: 'pro' }), { folder: 'pro' })
   assert.deepEqual(await unknownIn({ tagName: 'Gone', folderName: 'Prose' }), { tag: 'Gone' })
+})
+
+test('where few mails have a word as it was typed, those with other endings follow, and are said to', async () => {
+  const texts = ['Новая книга', 'Заказ книг и книгу', 'Das Kirchenbuch', 'hymnal', 'Hymnus', 'дом']
+  for (const [at, body_search_text] of texts.entries())
+    storeMail(300 + at, { subject: 'Ending', body_search_text, date: day(1 + at) })
+  const find = async (text: string, order?: 'newest') => {
+    const found = await queryRequests['search-mails-first-page'](
+      { page: {} } as never,
+      { text, exclude: [{ field: 'text', value: 'plan' }] },
+      5,
+      order,
+    )
+    return [found.mails.map(({ pid }) => pid), found.otherEndings]
+  }
+  assert.deepEqual(await find('книга'), [[300, 301], true])
+  // Between others by date, the one that was meant would be hard to find.
+  assert.deepEqual(await find('книга', 'newest'), [[300], undefined])
+  assert.deepEqual(await find('книгой', 'newest'), [[301, 300], true])
+  assert.deepEqual(await find('Kirchenbücher'), [[302], true])
+  assert.deepEqual(await find('hymnals'), [[303], true])
+  assert.deepEqual(await find('"hymnals"'), [[], undefined])
+  db.exec('DELETE FROM mails WHERE pid >= 300')
+})
+
+test('a number is found however it is grouped, here or there', async () => {
+  const texts = ['Total: 1.284,60', 'Total 1284,60', 'DE89 3704 0044 0532 0130 00', 'DE89370400440532013000']
+  const phones = ['Call 030 123 45 67', 'Call 0301234567', 'Call (030) 123-4567']
+  for (const [at, body_search_text] of [...texts, ...phones].entries())
+    storeMail(300 + at, { subject: 'Number', body_search_text })
+  for (const [pids, ...typed] of [
+    [[300, 301], '1284,60', '1 284.60', '1.284,60'],
+    [[302, 303], 'DE89370400440532013000', 'DE89 3704 0044 0532 0130 00'],
+    [[304, 305, 306], '0301234567', '030 1234567', '030/123 45 67'],
+    [[], '2024 2025'],
+  ] as const)
+    for (const text of typed) await assertFinds({ text }, [...pids])
+  db.exec('DELETE FROM mails WHERE pid >= 300')
 })
 
 test('files are found although contacts cannot be searched', async t => {

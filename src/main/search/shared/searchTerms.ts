@@ -1,3 +1,5 @@
+import { numberPattern } from './numberForms.ts'
+
 /** How the search reads what the user typed. The pages mark found words by the same rules. */
 
 /** Every word adds to the statement, and SQLite refuses one that is too deep. What lies beyond is not searched for. */
@@ -31,6 +33,8 @@ const ALPHABETS: { letters: Record<string, string>; typed?: RegExp }[] = [
 ]
 const UNTYPED_LETTERS = new RegExp(`[${ALPHABETS.flatMap(({ letters }) => Object.keys(letters)).join('')}]`)
 const MAX_VARIED_PLACES = 3
+/** The last is a letter to the index, as in Ukrainian "п’ять". */
+const APOSTROPHES = /['’ʼ]/g
 
 /** Scripts that write the article, "and", "in" or "to" as one word with the next, and vowels as marks, or not at all. */
 const JOINING_SCRIPTS = [
@@ -38,6 +42,8 @@ const JOINING_SCRIPTS = [
   { letter: /\p{Script=Hebrew}/u, article: /^ה/u, joined: 'ה ו וה ב ל מ מה ש שה כ' },
 ]
 const SHORTEST_STEM = 3
+const SHORTEST_WITH_ENDING = 5
+const LONGEST_ENDING = 3
 
 export function stripFtsSyntax(text: string): string {
   return text.replace(QUERY_SYNTAX, ' ').replace(QUOTES, ' ').replace(/\s+/g, ' ').trim()
@@ -72,6 +78,7 @@ export function spellingVariants(term: string): string[] {
     base,
     ...known.flatMap(alphabet => variedSpellings(base, alphabet)),
     ...joinedForms(base),
+    ...["'", 'ʼ'].map(apostrophe => base.replace(APOSTROPHES, apostrophe)),
   ])
   // Of Latin letters, the index drops the marks in either form.
   variants.add(base.replace(/\P{Script=Latin}+/gu, text => text.normalize('NFD')))
@@ -111,6 +118,15 @@ function joinedForms(term: string): string[] {
     ? [...spelled, ...broken, stem.replace(/[^اوي](?=.)/gu, '$& ')]
     : [stem]
   return ['', ...script.joined.split(' ')].flatMap(beginning => forms.map(form => beginning + form))
+}
+
+/** The word, and what is left of a longer one without its last letters, the longest first. */
+export function stemsOf(word: string): string[] {
+  const composed = word.normalize('NFC')
+  const isPlain = /^\p{L}+$/u.test(composed) && !JOINING_SCRIPTS.some(({ letter }) => letter.test(composed))
+  const letters = isPlain && composed.length >= SHORTEST_WITH_ENDING ? composed.length : 0
+  const endings = Math.min(LONGEST_ENDING, Math.floor(letters / 3))
+  return [word, ...Array.from({ length: endings }, (_, cut) => composed.slice(0, -1 - cut))]
 }
 
 /** Without vowel signs and a joined article, where enough of the word is left. */
@@ -159,7 +175,10 @@ export function termPattern(term: string, isInside = false): string {
   const pairs = ALPHABETS.flatMap(({ letters }) => Object.entries(letters)).filter(
     ([, written]) => written.length > 1,
   )
+  const number = numberPattern(term)
+  if (number) return start + number
   const patternOf = (letter: string) => {
+    if (/['’ʼ]/.test(letter)) return "['’ʼ]"
     if (!/[\p{L}\p{N}]/u.test(letter)) return letter.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')
     const alike = lookalikes(letter)
     const written = alike.length > 1 ? `[${alike.join('')}]` : `(?:${unicodeForms(letter).join('|')})`
