@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readSetting } from '#main/foundation/settings.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarSettings } from '../settings.ts'
+import { durationOf } from '../shared/eventTimes.ts'
 import {
   addressIn,
   childrenNamed,
@@ -22,6 +23,10 @@ import { simplifyZoneNames } from './zoneNames.ts'
 
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
+
+/** In minutes. */
+const DAY = 1440
+const MORNING = 9 * 60
 
 interface PreparedInvitation {
   uid: string
@@ -107,14 +112,28 @@ const reachesOut = (reminder: IcsComponent) =>
 function addReminders(event: IcsComponent): void {
   // Or the calendar would add a reminder of its own, also where the user wants none.
   event.properties.push(icsProperty('X-APPLE-DEFAULT-ALARM', 'FALSE'))
-  for (const { enabled, minutes } of calendarSettings.reminders) {
-    if (!readSetting(enabled)) continue
-    const chosen = readSetting(minutes)
+  const chosen = calendarSettings.reminders
+    .filter(({ enabled }) => readSetting(enabled))
+    .map(({ minutes }) => (readSetting(minutes) >= 0 ? Math.round(readSetting(minutes)) : minutes.byDefault))
+  const isWholeDay = !/T/i.test(propertyOf(event, 'DTSTART')?.value ?? 'T')
+  const wanted = new Set(isWholeDay ? chosen.map(morningBefore) : chosen)
+  const others = event.children.filter(child => child.name !== 'VALARM' || !wanted.has(minutesBefore(child)))
+  const reminders = [...wanted].map(minutes => {
     const properties = [
       icsProperty('ACTION', 'DISPLAY'),
       icsProperty('DESCRIPTION', 'Reminder'),
-      icsProperty('TRIGGER', `-PT${chosen >= 0 ? Math.round(chosen) : minutes.byDefault}M`),
+      icsProperty('TRIGGER', `-PT${minutes}M`),
     ]
-    event.children.push({ name: 'VALARM', properties, children: [] })
-  }
+    return { name: 'VALARM', properties, children: [] }
+  })
+  event.children = [...others, ...reminders]
+}
+
+/** A whole day begins at midnight: its reminder comes at nine, on as many days before as were chosen, at least one. */
+const morningBefore = (minutes: number) => Math.max(1, Math.round(minutes / DAY)) * DAY - MORNING
+
+function minutesBefore(reminder: IcsComponent): number {
+  const trigger = propertyOf(reminder, 'TRIGGER')?.value.trim() ?? ''
+  const minutes = durationOf(trigger.replace(/^-/, '')) / 60_000
+  return trigger.startsWith('-') ? minutes : -minutes
 }

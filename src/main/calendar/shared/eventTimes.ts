@@ -112,7 +112,8 @@ function wallTimeOf(value: string | undefined): number | null {
 
 const localDate = (wall: number) => new Date(new Date(wall).toISOString().slice(0, -1))
 
-function durationOf(value: string | undefined): number {
+/** In milliseconds; 0 for what is none. */
+export function durationOf(value: string | undefined): number {
   const match =
     /^\+?P(?:(\d{1,3})W)?(?:(\d{1,4})D)?(?:T(?:(\d{1,6})H)?(?:(\d{1,6})M)?(?:(\d{1,8})S)?)?$/i.exec(
       value?.trim() ?? '',
