@@ -16,7 +16,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
-import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
+import { onePassPerServer } from '#main/foundation/onePassAtATime.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
@@ -240,7 +240,7 @@ export function scheduleSettleArrivals(): void {
 }
 
 /** Acts on every held mail that need not wait any longer. Never rejects. */
-export const settleArrivals = onePassPerAccount(
+export const settleArrivals = onePassPerServer(
   () => {
     // The next start goes on with them.
     if (isShuttingDown()) return []

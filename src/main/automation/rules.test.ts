@@ -963,17 +963,20 @@ test('a copy is not made beside the mail itself, unless that goes elsewhere', as
 
 test('a webhook that does not answer holds up no other mail, and what follows on it still comes in order', async t => {
   const answers: (() => void)[] = []
-  const server = createServer((_request, response) => answers.push(() => response.end()))
+  const server = createServer(({ url }, response) =>
+    url === '/quick' ? response.end() : answers.push(() => response.end()),
+  )
   await once(server.listen(0, '127.0.0.1'), 'listening')
   t.after(() => server.close())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  saveConfig('webhooks', true, { endpoints: [{ id: 'slow', name: 'Slow', url, enabled: true }] })
+  const endpoint = (id: string) => ({ id, name: id, url: url + id, enabled: true })
+  saveConfig('webhooks', true, { endpoints: [endpoint('slow'), endpoint('quick')] })
   const account = await syncedAccount()
   const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
   replaceAutomationRules([
     testRule([['subject', 'equals', 'Slow']], [['send_webhook', 'slow'], toBills, ['send_webhook', 'slow']]),
     testRule([['subject', 'equals', 'Slow']], [['mark_as_read']], { id: 'mark' }),
-    testRule([['subject', 'equals', 'Quick']], [toBills]),
+    testRule([['subject', 'equals', 'Quick']], [['send_webhook', 'quick'], toBills]),
   ])
   for (const subject of ['Slow', 'Quick']) {
     await account.append('INBOX', testMail({ subject }))

@@ -22,17 +22,17 @@ export function onePassAtATime(pass: () => Promise<void>): () => Promise<void> {
 }
 
 /**
- * Starts a pass of every account that has work, none of which waits for another one's server. Resolves when the pass
- * of the given account has ended; without one, when all have.
+ * Starts a pass of every server that has work, mostly that of an account: none waits for another one. Resolves when the
+ * pass of the given server has ended; without one, when all have.
  */
-export function onePassPerAccount(
-  accountsWithWork: () => Iterable<number>,
-  pass: (accountId: number) => Promise<void>,
-): (accountId?: number) => Promise<void> {
-  const passes = new Map<number, () => Promise<void>>()
-  return async accountId => {
-    const running = new Map<number, Promise<void>>()
-    for (const id of new Set(accountsWithWork())) {
+export function onePassPerServer<Server = number>(
+  serversWithWork: () => Iterable<Server>,
+  pass: (server: Server) => Promise<void>,
+): (server?: Server) => Promise<void> {
+  const passes = new Map<Server, () => Promise<void>>()
+  return async server => {
+    const running = new Map<Server, Promise<void>>()
+    for (const id of new Set(serversWithWork())) {
       if (!passes.has(id))
         passes.set(
           id,
@@ -40,6 +40,6 @@ export function onePassPerAccount(
         )
       running.set(id, passes.get(id)!())
     }
-    await (accountId === undefined ? Promise.all(running.values()) : running.get(accountId))
+    await (server === undefined ? Promise.all(running.values()) : running.get(server))
   }
 }

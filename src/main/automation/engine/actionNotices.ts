@@ -8,7 +8,7 @@ import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { createThrottle, MOVE_REFUSAL_MESSAGE_KEYS, type Translator } from '#main/queue/shared/moveRefusal.ts'
 import type { Toast } from '#main/runtime/channels.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { actionDefinitionOf } from '#main/search/shared/catalogue.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
@@ -37,9 +37,14 @@ function reportActionFailed(actionType: string, message: string, type: Toast['ty
   broadcast('show-toast', { type, title: failureTitle(actionType), message, timeoutMs: SHOWN_FOR_MS })
 }
 
-/** What a service or a script has not got is for the user to do, who may be away. */
+/**
+ * What a service or a script has not got is for the user to do, who may be away. It stays until it is closed, and would lie
+ * over the settings of its rule.
+ */
 export function reportHandOverFailed(actionType: string, subject: string, error = ''): void {
-  broadcast('show-toast', {
+  const page = getMainWindow()?.page
+  const tell = (toast: Toast) => (page ? sendTo(page, 'show-toast', toast) : broadcast('show-toast', toast))
+  tell({
     type: 'error',
     title: failureTitle(actionType),
     message: t('mainProcess.automation.automationMailFailed', {

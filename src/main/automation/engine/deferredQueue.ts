@@ -6,7 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
+import { onePassPerServer } from '#main/foundation/onePassAtATime.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
@@ -296,16 +296,17 @@ export function retryDeferredActions(): void {
   void processDeferredAutomationQueue()
 }
 
+/** A service may take minutes for each mail, which those for another one do not wait for. */
+const laneOf = (item: DeferredAutomationItem): string | number =>
+  handsOver(item.action) ? `${item.accountId} ${roadOf(item)}` : item.accountId
+
 const passes = (areHandOvers: boolean) =>
-  onePassPerAccount(
-    () =>
-      queue.keys().flatMap(pid =>
-        waitingOf(pid)
-          .slice(0, 1)
-          .map(({ accountId }) => accountId),
-      ),
-    accountId =>
-      guarded('[automation] Failed to process deferred queue:', () => drain(accountId, areHandOvers)),
+  onePassPerServer<string | number>(
+    () => {
+      const next = [...queue.keys()].flatMap(pid => nextOf(pid) ?? [])
+      return next.filter(({ action }) => handsOver(action) === areHandOvers).map(laneOf)
+    },
+    lane => guarded('[automation] Failed to process deferred queue:', () => drain(lane)),
   )
 const handOvers = passes(true)
 const others = passes(false)
@@ -364,10 +365,10 @@ async function actOrWait(pid: number, item: DeferredAutomationItem): Promise<boo
   return 'waits'
 }
 
-async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
+async function drain(lane: string | number): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
-  const isOfThisPass = ({ action }: DeferredAutomationItem) => handsOver(action) === areHandOvers
+  const isOfThisPass = (item: DeferredAutomationItem) => laneOf(item) === lane
   const goOn = async (pid: number, done: DeferredAutomationItem) => {
     drop(pid, [done])
     keep(pid)
@@ -376,11 +377,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
     await yieldToEventLoop()
   }
   for (const pid of queue.keys()) {
-    for (
-      let item = nextOf(pid);
-      item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
-      item = nextOf(pid)
-    ) {
+    for (let item = nextOf(pid); item && isOfThisPass(item) && isRunnable(item); item = nextOf(pid)) {
       const action = currentAction(item)
       if (action === 'switched off' && waitsForRule(item, waitingOf(pid))) {
         setOffSince(pid, item.offSince ?? Date.now())

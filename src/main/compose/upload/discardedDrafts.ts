@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
+import { onePassPerServer } from '#main/foundation/onePassAtATime.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { noteDraftDiscarded, pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
 import { holdMailsOf } from '#main/sending/outbox/OutboxDAO.ts'
@@ -14,7 +14,7 @@ import { removeOwnCopies } from './draftRevisions.ts'
  * An upload whose answer was lost may have left a copy of a draft that the user has discarded or
  * sent since. It would come back with the next sync. Never rejects; what fails is tried again.
  */
-export const removeLeftoversOfDiscardedDrafts = onePassPerAccount(
+export const removeLeftoversOfDiscardedDrafts = onePassPerServer(
   () =>
     guarded(
       '[MailDraft] what uploads of discarded drafts have left could not be read:',
