@@ -2,6 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { collapseWhitespace } from '#main/mime/shared/quoteDetection.ts'
 import { stripHistoryFromText } from '#main/mime/text/mailHistory.ts'
@@ -32,6 +33,7 @@ interface Source {
   subject: string | null
   mail_from: string | null
   recipients: string | null
+  copied: string | null
   is_own: number
   files: string
   text: string | null
@@ -40,6 +42,7 @@ interface Source {
 const SOURCES = `
   SELECT m.pid, m.subject, m.mail_from, ifnull(folder.special_use, '') IN ('sent', 'drafts') AS is_own,
     substr(m.mail_to, 1, ${MOST_LETTERS}) AS recipients,
+    substr(m.mail_cc, 1, ${MOST_LETTERS}) AS copied,
     substr(m.body_search_text, 1, ${MOST_LETTERS}) AS text,
     (SELECT json_group_array(a.filename) FROM attachments a WHERE a.mail_pid = m.pid AND ${fileRowSql('a')}) AS files
   FROM mails m LEFT JOIN mailboxes folder ON folder.id = m.mailbox_id
@@ -60,13 +63,16 @@ export async function explainMatches(
 }
 
 function explain({ subject, text, files, ...source }: Source, patterns: readonly RegExp[]): Explanation {
-  const [from, to] = [source.mail_from, source.recipients].map(list => parseRowJsonArray<MailAddress>(list))
+  const { mail_from, recipients, copied } = source
+  const [from, to, cc] = [mail_from, recipients, copied].map(list => parseRowJsonArray<MailAddress>(list))
   const names = (source.is_own ? to! : from!.slice(0, 1)).map(({ name }) => name)
   const shown = [subject, ...names].join('\n')
   const unseen = patterns.filter(pattern => shown.search(pattern) < 0)
   if (unseen.length === 0) return { body_snippet: null, only_quotes: false }
 
-  const people = [...from!, ...to!].flatMap(({ name, address }) => [name, address])
+  const wordsOf = ({ name, address }: MailAddress) => [name, address]
+  const copies = cc!.flatMap(wordsOf).map(names => names && t('reading.recipients.cc', { names }))
+  const people = [...[...from!, ...to!].flatMap(wordsOf), ...copies]
   const read = (text ?? '').slice(
     0,
     Math.max(...unseen.map(pattern => (text ?? '').search(pattern))) + READ_ON,

@@ -79,7 +79,10 @@ async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<vo
 const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
 
 test('a folder is found by the name that the sidebar gives it in the user’s language, and saved for any other', async () => {
-  provideCatalogues(() => ({ settings: { search: { specialUseLabels: { inbox: 'Posteingang' } } } }))
+  provideCatalogues(() => ({
+    settings: { search: { specialUseLabels: { inbox: 'Posteingang' } } },
+    reading: { recipients: { cc: 'copy to {names}' } },
+  }))
   setLocale('de')
   await assertFinds({ folderName: 'posteingang', text: 'annual' }, [1, 2])
   await assertFinds({ folderName: 'Junk' }, [4])
@@ -228,6 +231,8 @@ test('a sender and the name of a file find their mail, and its row shows both', 
   await assertFinds({ text: 'jonas grundbuch', ...without('text', 'agreed') }, [])
   const [mail] = await searchMailsPaged({ text: 'jonas grundbuch' })
   assert.equal(mail!.body_snippet, 'Grundbuch_7.pdf')
+  storeMail(2_002, { subject: 'Minutes', mail_cc: person('petra@example.org', 'Petra Lang') })
+  assert.equal((await searchMailsPaged({ text: 'petra' }))[0]!.body_snippet, 'copy to Petra Lang')
   const { attachments } = await searchGlobal({ query: 'jonas grundbuch', entities: ['attachment'] })
   assert.partialDeepStrictEqual(attachments, [
     { entity: { filename: 'Grundbuch_7.pdf', subject: 'As agreed' } },
