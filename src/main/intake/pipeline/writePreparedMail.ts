@@ -21,7 +21,7 @@ import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ExistingRow } from '#main/localCopy/mails/rowLookups.ts'
 import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
-import { marksOfSentMail } from './marksOfSentMail.ts'
+import { awaitsSentCopy, marksOfSentMail } from './marksOfSentMail.ts'
 import { type FetchedFrom, type NewerHere, newerHere } from './newerHere.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
 import { decideRows, type RowDecision } from './rowOfMail.ts'
@@ -142,7 +142,14 @@ export function buildContentPayload(item: PreparedMailItem, existing: ExistingRo
   const row = item.tempMessage
   const isRead = !item.metadataOnly && !item.deferredForBackground
   // A row that waited for its UID may have got that of another mail with its Message-ID, which must not show its text.
-  const isAnotherMail = compareMails(traitsOf(existing), traitsOf(row)) === 'different'
+  const likeness = compareMails(traitsOf(existing), traitsOf(row))
+  const isAnotherMail = likeness === 'different'
+  // Without the passphrase, nothing would open what the server has. What is readable of it stays, as that of a mail just sent.
+  const isItsClosedForm =
+    existing.isOpened === 1 &&
+    ['pending', 'unfetched'].includes(String(row.crypto_content_status)) &&
+    (likeness === 'same' || (!isAnotherMail && awaitsSentCopy(existing)))
+  const bodyColumns = isItsClosedForm ? ['crypto_content_status'] : BODY_COLUMNS
   return pick(row, [
     // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
     ...(row.mail_references === '[]' ? [] : ['mail_references']),
@@ -150,7 +157,7 @@ export function buildContentPayload(item: PreparedMailItem, existing: ExistingRo
     // Nor does it name everybody.
     ...(row.sender_email ? ['sender_email', 'mail_from', 'mail_sender', 'mail_replyto'] : []),
     ...(row.first_recipient_email ? ['first_recipient_email', 'mail_to', 'mail_cc'] : []),
-    ...(!item.metadataOnly || isAnotherMail ? BODY_COLUMNS : []),
+    ...(!item.metadataOnly || isAnotherMail ? bodyColumns : []),
     ...(row.auth_checked === 1 ? AUTH_RESULT_COLUMN_NAMES : []),
     ...(!existing.priority && row.priority ? ['priority'] : []),
     ...(isRead && (!existing.bounce_checked || row.is_read_receipt || row.dsn_status) ? REPORT_COLUMNS : []),

@@ -1,8 +1,10 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import type { TraitRow } from '#main/identity/compareMails.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { WAS_DECRYPTED } from '../columns/decryptedSql.ts'
 import { queuedMovePidsForSync } from '../queue/PendingMoveActions.ts'
 import type { MailRow } from './MailWriteSql.ts'
 
@@ -30,10 +32,13 @@ export interface ExistingRow extends TraitRow {
   message_id: string
   flag_color: string | null
   thread_id: string | null
+  /** It came encrypted, and shows what was inside. */
+  isOpened: 0 | 1
 }
 
 const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
-  m.mail_bcc, m.message_id, m.flag_color, m.thread_id, m.server_id, m.uid_validity, m.date, m.size, m.subject`
+  m.mail_bcc, m.message_id, m.flag_color, m.thread_id, m.server_id, m.uid_validity, m.date, m.size, m.subject,
+  ${WAS_DECRYPTED} AND ${bodyStateSql('m.mail_body')} = 'present' AS isOpened`
 
 export function existingRowOf(pid: number): ExistingRow | undefined {
   return db.prepare<[number], ExistingRow>(`SELECT ${FACTS} FROM mails AS m WHERE m.pid = ?`).get(pid)
