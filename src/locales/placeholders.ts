@@ -324,6 +324,7 @@ export interface Placeholders {
   'compose.cryptoError.pgpRevokedKeys': 'emails'
   'compose.cryptoError.pgpOwnKeyRejected': 'emails'
   'compose.cryptoError.pgpExpiredKeys': 'emails'
+  'compose.cryptoError.pgpFromMismatch': 'address'
   'compose.cryptoError.smimeFromMismatch': 'address'
   'compose.cryptoError.smimeUntrustedCerts': 'emails'
   'compose.meeting.dialInPhone': 'number'

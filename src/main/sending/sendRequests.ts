@@ -9,7 +9,7 @@ import { addressRefusal, assembledAddresses } from './messageAssembly.ts'
 import { scheduleDelayedSend } from './outbox/delayedSends.ts'
 import { notifyOfRefused } from './outbox/outboxNotices.ts'
 import { plaintextRefusal } from './protection/confidential.ts'
-import { preflightCrypto } from './protection/protect.ts'
+import { preflightCrypto, refuseUnasked } from './protection/protect.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
 
@@ -80,6 +80,7 @@ async function checkCrypto(mail: CryptoPreflight): Promise<Done> {
         bcc: addressList(mail.bcc, 'bcc'),
       }
       await preflightCrypto(parties, options)
+      refuseUnasked(parties, options)
     }
     return { ok: true }
   } catch (error) {

@@ -2,8 +2,9 @@ import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/O
 import { listPeersByEmails } from '../autocrypt/AutocryptPeerDAO.ts'
 import { pgpKeyAddresses } from '../CryptoIdentity.ts'
 import type { AutocryptPeer, KeyConflict, RecipientKeyReport } from '../channels.ts'
+import { trustOf } from '../shared/keyState.ts'
 import { senderOfMail } from './keyRecords.ts'
-import { getById, type KeyRow, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
+import { getById, type KeyRow, list, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
 import { storedKeyNamesAddress } from './PGPManager.ts'
 import {
   ascendingBy,
@@ -50,6 +51,33 @@ export function lookupPgpRecipientKeys(
   )
 }
 
+/**
+ * The same, for those who can ask the user: where an address has no key, one that he has confirmed for another may name it,
+ * and waits for his word.
+ */
+export async function findPgpRecipientKeys(
+  ...asked: Parameters<typeof lookupPgpRecipientKeys>
+): Promise<Map<string, RecipientKeyChoice>> {
+  const choices = lookupPgpRecipientKeys(...asked)
+  const missing = [...choices].filter(([, { status }]) => status === 'missing')
+  if (missing.length === 0) return choices
+  const own = listPrivateFingerprints()
+  const confirmed = list({ is_private: 0 })
+    .filter(key => trustOf(key) === 'trusted' && !key.is_revoked && !own.has(key.fingerprint))
+    .map(key => ({ key, text: textInside(key.armored_key ?? '') }))
+  for (const [address, choice] of missing)
+    for (const { key, text } of confirmed)
+      if (text.includes(address) && (await storedKeyNamesAddress(key.armored_key!, address)))
+        choices.set(address, { ...choice, status: 'unconfirmed', unconfirmed: key })
+  return choices
+}
+
+/** To read many keys takes long. Their names stand in them as they are. */
+function textInside(armored: string): string {
+  const [, body = ''] = armored.split(/\r?\n\s*\r?\n/, 2)
+  return Buffer.from(body, 'base64').toString('utf8').toLowerCase()
+}
+
 /** By key id. */
 function bestRoles(peers: readonly AutocryptPeer[], accountId: number | null): Map<number, PeerKeyRole> {
   const mentions = peers.flatMap(peer => {
@@ -73,11 +101,11 @@ function bestRoles(peers: readonly AutocryptPeer[], accountId: number | null): M
   return roles
 }
 
-export function describeRecipientKeys(
+export async function describeRecipientKeys(
   accountId: number | null,
   emails: readonly unknown[],
 ): Promise<RecipientKeyReport[]> {
-  const choices = lookupPgpRecipientKeys(
+  const choices = await findPgpRecipientKeys(
     accountId,
     emails.filter(email => typeof email === 'string').slice(0, MAX_ADDRESSES),
   )

@@ -9,7 +9,7 @@ import {
   ownPgpEncryptionKey,
 } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { readArmoredKey, readArmoredPrivateKey, unlockPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
-import { lookupPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
+import { findPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
 import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import type { SendCryptoOptions } from '../channels.ts'
 import { cryptoSendError } from '../shared/cryptoSendErrors.ts'
@@ -34,13 +34,19 @@ export async function resolvePgpSendKeys(
   }
 }
 
-async function resolvePgpSigningKey(
-  { accountId, from }: CryptoParties,
-  options: SendCryptoOptions,
-): Promise<Uint8Array> {
-  const row =
-    getById(options.signingKeyId) ??
-    selectPgpSigningKey(listPrivateKeysForAccount(accountId, from), from).record
+const usualSigningKey = ({ accountId, from }: CryptoParties) =>
+  selectPgpSigningKey(listPrivateKeysForAccount(accountId, from), from)
+
+/** Of a key that the user has chosen he knows. */
+export function refuseKeyOfOtherSender(parties: CryptoParties, options: SendCryptoOptions): void {
+  const isAgreed = !options.sign || options.allowFromMismatch || getById(options.signingKeyId)
+  if (!isAgreed && !usualSigningKey(parties).matchesFrom)
+    throw cryptoSendError('PGP_SIGN_FROM_MISMATCH', [parties.from])
+}
+
+async function resolvePgpSigningKey(parties: CryptoParties, options: SendCryptoOptions): Promise<Uint8Array> {
+  const { from } = parties
+  const row = getById(options.signingKeyId) ?? usualSigningKey(parties).record
   if (!row?.is_private) throw cryptoSendError('PGP_NO_SIGNING_KEY')
   if (!pgpKeyServes(row, from))
     console.warn(`[PGP] The signing key ${row.fingerprint} is not stored under the From address`)
@@ -48,7 +54,7 @@ async function resolvePgpSigningKey(
   const armored = openPrivateKey(row).value
   if (!armored) throw cryptoSendError('PGP_SIGNING_KEY_UNAVAILABLE')
   const key = await readArmoredPrivateKey(armored)
-  if (await failsAsExpired(key.getSigningKey())) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
+  if ((await problemOf(key.getSigningKey())) === 'expired') throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
   const passphrase = options.passphrase || storedPassphrase(row)
   return unlockPrivateKey(armored, passphrase).catch(error => {
     if (wasThreadEnded(error)) throw error
@@ -67,7 +73,7 @@ async function resolvePgpRecipientKeys({
   if (own.status === 'rejected') throw cryptoSendError('PGP_OWN_KEY_REJECTED', [from])
   if (own.status === 'expired') throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
   const choices: [string, { status: string; chosen?: KeyRow | null }][] = [
-    ...lookupPgpRecipientKeys(accountId, recipients),
+    ...(await findPgpRecipientKeys(accountId, recipients)),
     [from, { status: own.status, chosen: own.record }],
   ]
   const having = (wanted: string) =>
@@ -82,21 +88,25 @@ async function resolvePgpRecipientKeys({
 
   // The expiry stored by an earlier version is the primary key's; only the key itself tells of an expired subkey.
   const keys = new Map<string, Key>()
-  const expired: string[] = []
+  const problems = new Map<string, 'expired' | 'unfit'>()
   for (const [address, { chosen }] of choices) {
     const key = await readArmoredKey(chosen!.armored_key!)
-    if (await failsAsExpired(key.getEncryptionKey())) expired.push(address)
+    const problem = await problemOf(key.getEncryptionKey())
+    if (problem) problems.set(address, problem)
     keys.set(address, key)
   }
-  if (expired.includes(from)) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
-  refuseFor('EXPIRED_KEYS', expired)
+  const havingProblem = (wanted: string) =>
+    [...problems].flatMap(([address, problem]) => (problem === wanted ? address : []))
+  if (problems.get(from) === 'expired') throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
+  refuseFor('EXPIRED_KEYS', havingProblem('expired'))
+  // Some keys are made for signing alone.
+  refuseFor('PGP_MISSING_KEYS', havingProblem('unfit'))
   return keys
 }
 
-/** Any other failure is left to the operation itself, which ends with its own error. */
-function failsAsExpired(subkey: Promise<unknown>): Promise<boolean> {
+function problemOf(subkey: Promise<unknown>): Promise<'expired' | 'unfit' | null> {
   return subkey.then(
-    () => false,
-    error => /expired/i.test(errorMessage(error)),
+    () => null,
+    error => (/expired/i.test(errorMessage(error)) ? 'expired' : 'unfit'),
   )
 }

@@ -22,6 +22,7 @@ import { addToOutbox, getOutboxItems } from '../outbox/OutboxDAO.ts'
 import { outboxRequests } from '../outbox/outboxRequests.ts'
 import { processOutbox } from '../outbox/processOutbox.ts'
 import { encryptDraftToSelf } from '../protection/protect.ts'
+import { sendRequests } from '../sendRequests.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { dropCopiesOfMails, reactivateFailedSentCopies } from '../sentCopies/SentCopyDAO.ts'
 import { readUnfiledSource } from '../sentCopies/unfiledFiles.ts'
@@ -179,6 +180,19 @@ test('an encrypted mail has its files while a full mailbox keeps its copy out', 
   assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
 })
 
+test('a sent mail stays readable and is found, though its copy opens only with a passphrase that is not stored', async t => {
+  const account = await sender(t, { passphrase: 'secret' })
+  await account.send({ pgpOptions: cryptoOptions({ encrypt: true, passphrase: 'secret' }) })
+  await account.settled()
+  await account.sync()
+  const row = await opened(account.rows('Sent')[0]!.pid)
+  assert.partialDeepStrictEqual(row, {
+    mail_body: '<p>Hello</p>',
+    body_search_text: 'Hello',
+    crypto_content_status: 'locked',
+  })
+})
+
 test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped, nor its key', async t => {
   const account = await sender(t)
   const fields = { cc: ['carol@example.org'], bcc: ['hidden@example.org'], mail_body: '<p>Plain words</p>' }
@@ -286,6 +300,38 @@ test('nothing leaves when a key is missing or may not be used', async t => {
     error: `PGP_MISSING_KEYS:${account.user}`,
   })
   assert.equal(account.smtp.received.length, 0)
+})
+
+test('what stands in the way of a protected mail is known before it is sent', async t => {
+  const account = await sender(t)
+  const check = (to: string, options: Parameters<typeof cryptoOptions>[0], from = account.user) =>
+    sendRequests['smtp:preflight-crypto'](NOBODY, {
+      mail_account_id: account.id,
+      from,
+      to: JSON.stringify([to]),
+      pgpOptionsJson: JSON.stringify(cryptoOptions(options)),
+    })
+  gpg.run(['--passphrase', '', '--quick-gen-key', 'Signs <signs@example.org>', 'ed25519', 'sign', 'never'])
+  await importKey({ armored: gpg.publicKey('signs@example.org') })
+  assert.deepEqual(await check('signs@example.org', { encrypt: true }), {
+    ok: false,
+    error: 'PGP_MISSING_KEYS:signs@example.org',
+  })
+
+  const fingerprint = gpg.createKey('home@example.org')
+  gpg.run(['--quick-add-uid', fingerprint, 'Someone <work@example.org>'])
+  const { key } = await importKey({ armored: gpg.publicKey(fingerprint) })
+  const email = key.email === 'home@example.org' ? 'work@example.org' : 'home@example.org'
+  const error = `PGP_UNTRUSTED_KEYS:${email}`
+  assert.deepEqual(await check(email, { encrypt: true }), { ok: false, error })
+  const [report] = await keyRequests['pgp:recipient-keys'](NOBODY, { mail_account_id: null, emails: [email] })
+  await keyRequests['pgp:set-trust-status'](NOBODY, { id: report!.unconfirmed!.id, status: 'trusted', email })
+  assert.deepEqual(await check(email, { encrypt: true }), { ok: true })
+
+  const asAlias = (allowFromMismatch: boolean) =>
+    check('bob@example.org', { sign: true, allowFromMismatch }, 'alias@example.org')
+  assert.deepEqual(await asAlias(false), { ok: false, error: 'PGP_SIGN_FROM_MISMATCH:alias@example.org' })
+  assert.deepEqual(await asAlias(true), { ok: true })
 })
 
 test('a mail that waited in the outbox leaves encrypted, or not at all when its key has gone', async t => {

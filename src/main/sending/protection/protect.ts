@@ -3,7 +3,7 @@ import { ownPgpEncryptionKey } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import type { CryptoMethod, SendCryptoOptions } from '../channels.ts'
 import { cryptoPartiesOf, type MailParties } from '../crypto/cryptoParties.ts'
 import { applyPgpToRawMessage } from '../crypto/pgpSend.ts'
-import { resolvePgpSendKeys } from '../crypto/pgpSendKeys.ts'
+import { refuseKeyOfOtherSender, resolvePgpSendKeys } from '../crypto/pgpSendKeys.ts'
 import { applySMIMEToRawMessage, hasOwnSmimeCertificate, resolveSmimeSendCerts } from '../crypto/smimeSend.ts'
 import { withHeaderFields } from '../crypto/wrappers.ts'
 import { envelopeOf } from '../messageAssembly.ts'
@@ -17,6 +17,11 @@ export async function preflightCrypto(mail: MailParties, options: SendCryptoOpti
   if (!options.sign && !options.encrypt) return
   const resolve = options.method === 'smime' ? resolveSmimeSendCerts : resolvePgpSendKeys
   await resolve(cryptoPartiesOf(mail, options.recipientEmails), options)
+}
+
+/** For a user who can still be asked: throws what he should know, though the mail could leave. */
+export function refuseUnasked(mail: MailParties, options: SendCryptoOptions): void {
+  if (options.method !== 'smime') refuseKeyOfOtherSender(cryptoPartiesOf(mail), options)
 }
 
 /** One delivery of a mail: what goes to these recipients alone. */

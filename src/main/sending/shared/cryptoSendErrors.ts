@@ -10,6 +10,7 @@ const CRYPTO_SEND_ERROR_CODES = {
   PGP_NO_SIGNING_KEY: ['compose.send_.noSigningKeyConfigured'],
   PGP_SIGNING_KEY_REVOKED: ['compose.cryptoError.pgpSigningKeyRevoked'],
   PGP_SIGNING_KEY_UNAVAILABLE: ['compose.send_.signingKeyNotAvailable'],
+  PGP_SIGN_FROM_MISMATCH: ['compose.cryptoError.pgpFromMismatch', 'address'],
   PGP_PASSPHRASE_REQUIRED: ['compose.cryptoError.pgpPassphraseRequired'],
   PGP_PASSPHRASE_INVALID: ['compose.cryptoError.pgpPassphraseInvalid'],
   PGP_MISSING_KEYS: ['compose.cryptoError.pgpMissingKeys', 'emails'],

@@ -66,9 +66,10 @@ async function askAbout(error: string): Promise<Answer | null> {
       })
       return passphrase === null ? null : { options: { passphrase } }
     }
+    case 'PGP_SIGN_FROM_MISMATCH':
     case 'SMIME_SIGN_FROM_MISMATCH': {
       const question = {
-        title: t('compose.crypto.signQuestion'),
+        title: t(`compose.crypto.${code === 'PGP_SIGN_FROM_MISMATCH' ? 'signKeyQuestion' : 'signQuestion'}`),
         message,
         confirmLabel: t('compose.crypto.signAnyway'),
       }
