@@ -1663,7 +1663,7 @@ test('a key that comes before all that a search has found is counted takes all o
       total: 6_000,
       otherEndings: true,
     }),
-    'hydration:get-status': () => ({ ...calmAnswers([])['hydration:get-status']!(), totalPendingInDB: 1 }),
+    'hydration:get-status': () => ({ ...calmAnswers([])['hydration:get-status']!(), totalPendingInDB: 200 }),
     'search-mails-paged': (_criteria, offset = 0, limit = 50) => mails.slice(offset, offset + limit),
     'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
     'bulk-scope-action:count': () => counting.promise,
