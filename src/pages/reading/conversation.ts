@@ -12,7 +12,7 @@ import { readTextEarly } from './useMessageBody.ts'
 
 /** The text of hundreds of mails: taken, sorted and drawn in one go, it would hold up whatever is typed. */
 const LONG_TEXT = 100_000
-/** Every open message is a frame of its own. */
+/** Every open message is a frame of its own. The others open as they come into sight. */
 const MAX_OPEN_UNREAD = 5
 
 export type Entry = { key: string; time: number } & (
@@ -87,7 +87,7 @@ export async function loadConversation(
   await pause()
 
   const isReadAsWhole = !sender && (await isGroupedWithConversation(opened))
-  const unread = isReadAsWhole ? latestOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
+  const unread = isReadAsWhole ? firstOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
   return {
     opened,
     toAnswer: (isReadAsWhole && latestReadHere(entries, opened, before)) || opened,
@@ -112,7 +112,7 @@ function latestReadHere(entries: readonly Entry[], opened: ConversationMail, bef
   const wasRead = ({ pid, isSeen }: ConversationMail) =>
     isSeen ? cameUnread.has(pid) || pid === before?.toAnswer.pid : isReadUnmarked
   const later = entries.slice(entries.findIndex(({ mail }) => mail === opened))
-  return latestOf(later, wasRead).at(-1)
+  return later.findLast(({ mail }) => mail && wasRead(mail))?.mail
 }
 
 async function isGroupedWithConversation(mail: ConversationMail): Promise<boolean> {
@@ -123,11 +123,11 @@ async function isGroupedWithConversation(mail: ConversationMail): Promise<boolea
 }
 
 /** As many of these messages as a conversation opens by itself. */
-export function latestOf(
+export function firstOf(
   entries: readonly Entry[],
   isMeant: (mail: ConversationMail) => boolean,
 ): ConversationMail[] {
-  return entries.flatMap(({ mail }) => (mail && isMeant(mail) ? mail : [])).slice(-MAX_OPEN_UNREAD)
+  return entries.flatMap(({ mail }) => (mail && isMeant(mail) ? mail : [])).slice(0, MAX_OPEN_UNREAD)
 }
 
 /** Without those that are gone. */

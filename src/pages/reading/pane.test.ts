@@ -142,22 +142,23 @@ test('of a long conversation only open messages that were in sight count as read
   db.exec(`
     UPDATE mails SET is_reaction = 1, reaction_emoji = '👍', reaction_parent_message_id = '0@example.org' WHERE pid = 12;
     UPDATE mails SET message_id = '0@example.org__dup_uid13' WHERE pid = 13`)
-  const marks = (pids: number[]) =>
-    eventually(() => {
-      const marked = page.calls.flatMap(([channel, ...args]) =>
-        channel === 'set-mails-as-seen-or-unseen' ? (args[4] as number[]) : [],
-      )
-      return marked.toSorted((a, b) => a - b).join() === pids.join()
-    }, `${pids} are read`)
+  const marked = () =>
+    page.calls.flatMap(([channel, ...args]) =>
+      channel === 'set-mails-as-seen-or-unseen' ? (args[4] as number[]) : [],
+    )
   await openRow(page)
-  await page.until(`${ARTICLES}.length === 12 && ${FRAMES}.length === 5`)
-  assert.equal(await page.evaluate(`document.querySelectorAll('.closed.unread').length`), 7)
+  await page.until(`${ARTICLES}.length === 12 && ${FRAMES}.length === 6`)
   await page.until(`document.querySelector('[data-pid="13"] .reaction')`)
   await page.evaluate(`document.querySelector('.conversation .subject').click()`)
+  await eventually(() => marked().includes(2), 'the first ones are read')
+  assert.ok(!marked().includes(11))
+  // The others open on the way to the end.
+  await page.until(`(scroller => {
+    scroller.scrollTop = (scroller.scrollTop + 100) % (scroller.scrollHeight - scroller.clientHeight)
+    return ${FRAMES}.length === 12
+  })(document.querySelector('.scroller'))`)
   await page.evaluate(`document.querySelector('.scroller').scrollTop = 10_000`)
-  await marks([1, 9, 10, 11, 12, 13, 14])
-  await page.evaluate(`document.querySelector('[data-pid="5"] .closed').click()`)
-  await marks([1, 5, 9, 10, 11, 12, 13, 14])
+  await eventually(() => new Set(marked()).size === 14, 'all are read')
 })
 
 test('the header line names the address that replies go to, whatever name the sender gave it', async () => {
@@ -731,6 +732,10 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'Your train: Date: 5 June 2026 From: 9:30 To: 16:00 Please pay by Friday',
     ],
     [
+      'Your course:<p>Date: 5 June 2026<br>From: 9:30<br>To: 16:00<br>Subject: Maths<p>Please pay by Friday',
+      'Your course: Date: 5 June 2026 From: 9:30 To: 16:00 Subject: Maths Please pay by Friday',
+    ],
+    [
       'Antworten unten in Rot<p>Von: Eva<br>Gesendet: 3. März 2026<br>Betreff: Plan<p>Wann?<p style="color: red">Um neun',
       'Antworten unten in Rot Von: Eva Gesendet: 3. März 2026 Betreff: Plan Wann? Um neun',
     ],
@@ -1069,7 +1074,7 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   const copied: string[] = []
   const text = 'What happened this week, told in as many words as a teaser has. '.repeat(20)
   const mails = [
-    `<style>a { color: #0563c1 }</style><p style="color: black; background: white">Hello</p><font color="#ff0000">Red</font> <a href="https://a.example/">Go</a><img alt="Logo">`,
+    `<style>a { color: #0563c1 }</style><p style="color: black; background: white">Hello</p><font color="#ff0000">Red</font> <a href="https://a.example/">Go</a><b style="display: block; background: #0b3d91"><a href="https://a.example/"><img alt=""></a></b>`,
     `<body link="#ffffff"><table width="100%" bgcolor="#eeeeee"><tr><td><table width="600" bgcolor="#ffffff"><tr><td style="color: black">${text}<a href="https://a.example/">Go</a></table></table>`,
   ]
   const page = await openFolder(
@@ -1086,7 +1091,7 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   // As a picture has them, since each may be written in another way.
   const [letter, newsletter] = await inMails<number[]>(
     page,
-    `[...document.querySelectorAll('p, font, a, td td')].map(element => {
+    `[...document.querySelectorAll('p, font, font + a, td a, td td')].map(element => {
       const { color } = getComputedStyle(element)
       const context = new OffscreenCanvas(1, 1).getContext('2d')
       context.fillStyle = color
@@ -1096,6 +1101,9 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   )
   assert.ok(letter!.length === 3 && letter!.every(light => light > 200), letter!.join())
   assert.deepEqual(newsletter, [0, 255])
+  // A white logo can only be seen on the color that it was made for.
+  const behindLogo = `getComputedStyle(document.querySelector('b') ?? document.body).backgroundColor`
+  assert.ok((await inMails(page, behindLogo)).includes('rgb(11, 61, 145)'))
   assert.equal(await page.evaluate(`document.querySelectorAll('.paper').length`), 1)
   await inMail(page, `document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
   await eventually(() => copied.length > 0, 'the copy')
@@ -1140,15 +1148,35 @@ test('a mail is laid out as its sender saw it', async () => {
   assert.ok(!text.includes('January') && !isTooWide)
 })
 
+test('a wide table shrinks alone, and a newsletter a little wider than the pane keeps its columns', async () => {
+  const page = await openFolder(
+    [
+      `<p>The figures</p><table border="1"><tr>${'<td nowrap>A column with a long name</td>'.repeat(6)}</table>`,
+      `<style>@media (max-width: 700px) { td { display: block } }</style><table width="680" bgcolor="#eeeeee"><tr><td>One<td>Two</table>`,
+    ],
+    {},
+    '[]',
+  )
+  await openRow(page)
+  await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === 2`)
+  await page.evaluate(`${FRAMES}.forEach(frame => (frame.style.width = '660px'))`)
+  await untilInMail(page, `document.querySelector('[nowrap]')?.currentCSSZoom < 1`)
+  await untilInMail(page, `document.querySelector('p')?.currentCSSZoom === 1`)
+  const tops = `[...document.querySelectorAll('td')].map(cell => cell.getBoundingClientRect().top)`
+  for (const [one, two] of await inMails<number[]>(page, tops)) assert.equal(one, two)
+  await page.evaluate(`${FRAMES}.forEach(frame => (frame.style.width = '3000px'))`)
+  await untilInMail(page, `document.querySelector('[nowrap]')?.currentCSSZoom === 1`)
+})
+
 test('plain text keeps its blanks, and each line runs in its own direction', async () => {
-  const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!')])
+  const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!\n\n')])
   await openRow(page)
   await frameShows(page, 'Left  and')
   const [first, last] = await page.evaluate<[number, number]>(`[0, 4].map(at => {
     const frame = ${FRAMES}[0].contentDocument
     const range = frame.createRange()
-    range.setStart(frame.body.lastChild.previousSibling, at)
-    range.setEnd(frame.body.lastChild.previousSibling, at + 1)
+    range.setStart(frame.body.lastChild, at)
+    range.setEnd(frame.body.lastChild, at + 1)
     return range.getBoundingClientRect().left
   })`)
   assert.ok(last < first, 'the exclamation mark stands at the left end')
@@ -1224,7 +1252,8 @@ test('an answer is for the newest mail that was read, and the pane shows which',
   await page.click('button', 'Reply')
   db.exec(`UPDATE mails SET flags = '["seen"]'`)
   await page.push('refresh-all-mail-data-from-db')
-  await page.until(isFor(2))
+  // Nobody asks it of the last one.
+  await page.until(`!${isFor(1)}`)
   for (const name of ['Reply', 'Forward']) await page.click('button', name)
   await eventually(() => opened.length === 3, 'three windows are asked for')
   assert.deepEqual(
@@ -1265,7 +1294,7 @@ test('a key means the closed message that the keyboard has gone on to', async ()
 })
 
 test('the keys stay in a conversation when the button that had them goes with its use', async () => {
-  const main = await openFolder(Array.from({ length: 9 }, (_, i) => `Words ${i} ${'<br>'.repeat(60)}`))
+  const main = await openFolder(Array.from({ length: 9 }, (_, i) => `Words ${i} ${'<br>'.repeat(60)}.`))
   await openRow(main)
   const own = await pages.open({ route: 'thread-window', height: 400, answers: FROM_DATABASE })
   await own.push('init-thread-window-data', { mailPid: 9, subject: '', contactEmail: '' })
@@ -1560,6 +1589,22 @@ test('no part of a mail restyles or swallows another', async () => {
   const [red, lime, blue] = ['rgb(255, 0, 0)', 'rgb(0, 255, 0)', 'rgb(0, 0, 255)']
   const own = await page.evaluate(`getComputedStyle(${FRAMES}[0].contentDocument.body).color`)
   assert.deepEqual(colors, [`1${red}`, `1${red}`, `2${lime}`, `2${blue}`, `3${own}`, `3${own}`, `4${lime}`])
+})
+
+test('where photos stood between the lines, one blank line is left', async () => {
+  const page = await openFolder([
+    ['Dear all<br>', 'The garden:<br><br>', '<br><br>', '<br><br><br>The house:<br><br>', 'Bye'].join(
+      PART_MARK,
+    ),
+  ])
+  await openRow(page)
+  await frameShows(page, 'Bye')
+  const lines = await inMail<number[]>(
+    page,
+    `[...document.querySelectorAll('[data-part] > div')].filter(part => part.textContent).map(part =>
+      Math.round((part.getBoundingClientRect().top - document.body.getBoundingClientRect().top) / parseFloat(getComputedStyle(part).lineHeight)))`,
+  )
+  assert.deepEqual(lines, [0, 1, 3, 5])
 })
 
 test('a picture that came with the mail also shows behind its text', async () => {

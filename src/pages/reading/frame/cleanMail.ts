@@ -14,8 +14,10 @@ import { quotedIn } from './quotedHistory.ts'
 const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
-/** It would be met in a dark app too, where a mail with colors of its own lies on white. */
+/** It would be met in a dark app too, where a mail with colors of its own lies on white. No width is that large, and a frame may have none yet. */
 const THEME = /prefers-color-scheme\s*:\s*(?:dark|(light))/gi
+/** A page that is somewhat wider than the pane shrinks to fit. In its layout for phones it would need several screens. */
+const PHONE = /\(\s*(max|min)-width\s*:\s*(?:6[4-9]|7[0-2])\dpx/gi
 /** With it, a dark app would have the system's color of letters white on white. */
 const SCHEME = /(?<![\w-])color-scheme\s*:[^;{}]*/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
@@ -131,7 +133,8 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
       .replace(VIEWPORT_HEIGHT, (found, percent) =>
         percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
       )
-      .replace(THEME, (_, light) => (light ? 'min-width: 0px' : 'max-width: 0px'))
+      .replace(THEME, (_, light) => (light ? 'min-width: 0px' : 'min-width: 10000000px'))
+      .replace(PHONE, (_, edge) => (edge === 'max' ? '(max-width: 640px' : '(min-width: 641px'))
       .replace(SCHEME, '')
   }
 

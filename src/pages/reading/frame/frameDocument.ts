@@ -22,6 +22,8 @@ html { scrollbar-width: thin }
 :where(img) { max-width: 100% }
 /* A column is as wide as the pictures in it, and they would shrink before it. */
 :where(td img, th img) { max-width: 100vw }
+/* One that is cut into slices would fall apart. */
+:where(table:has(> * > tr > td + td > img[width], > * > tr > td + td > a > img[width]) > * > tr > td img[width]) { max-width: none }
 :where(.letter img:not([width="1"], [height="1"], [data-emoji])) { background: light-dark(transparent, #fff); color: light-dark(currentcolor, ${PAPER.text}) }
 :where(a:any-link) { color: var(--mail-link) }
 :where(pre) { white-space: pre-wrap }
@@ -34,6 +36,8 @@ html { scrollbar-width: thin }
 [data-page] { --mail-text: ${PAPER.text}; --mail-link: ${PAPER.link}; --mail-line: ${PAPER.line};
   color-scheme: only light; color: var(--mail-text); background: #fff; padding: 12px; border-radius: 6px;
   width: fit-content; min-width: 100%; max-width: none; box-sizing: border-box }
+:where([data-colored]) { --mail-text: ${PAPER.text}; color-scheme: only light; color: var(--mail-text) }
+[data-wide] { zoom: var(--table-zoom) }
 html.folded [data-history] { display: none !important }`
 
 /** Those that the sender put there himself, or also those of the mails that he quotes. */

@@ -31,7 +31,8 @@ export function isLetter(mail: HTMLElement): boolean {
     // Its letters have the colors that this needs.
     if (style.backgroundImage !== 'none') laidOut = Infinity
     const isPage = isInPage || element.matches(LAYOUT) || (!isInTable && isColored(style))
-    if (isColored(style, STRONG) && element.matches('a, a *, :has(> a)')) laidOut += BUTTON
+    if (isColored(style, STRONG) && element.matches('a, a *, :has(> a)') && element.textContent.trim())
+      laidOut += BUTTON
     const isTable = isInTable || element.localName === 'table'
     const isColumn = isInColumn || element.matches(COLUMN)
     for (const node of element.childNodes) {
@@ -68,6 +69,7 @@ const inTheme = (color: string) =>
 export function turnColors(page: Document): void {
   for (const quote of page.querySelectorAll<HTMLElement>(QUOTED))
     if (!isLetter(quote)) quote.dataset.page = ''
+  keepLogos(page)
   for (const { cssRules } of [...page.styleSheets].slice(1)) turnRules(cssRules)
   const { sheet } = page.head.appendChild(page.createElement('style'))
   // Written as text, a color could end its rule and begin others.
@@ -84,6 +86,20 @@ export function turnColors(page: Document): void {
   for (const [value, { style }] of firstOfEach(page, 'style')) {
     const colors = colorsOf(style)
     if (colors.length > 0) addRule(value, colors, 'important')
+  }
+}
+
+/** A white one could not be seen if the strong color behind it turned pale. */
+function keepLogos(page: Document): void {
+  const passed = new Set<Element>()
+  for (const picture of page.images) {
+    let around = picture.parentElement
+    while (around && around !== page.body && !passed.has(around)) {
+      passed.add(around)
+      const style = getComputedStyle(around)
+      if (isColored(style, STRONG)) around.dataset.colored = ''
+      around = isColored(style, 256) ? null : around.parentElement
+    }
   }
 }
 

@@ -21,16 +21,39 @@ export function joinedPages(pages: readonly HTMLElement[]): HTMLElement {
   if (pages.length === 1) return root
   const document = root.ownerDocument
   const body = document.createElement('body')
+  let isApart = false
   for (const [index, page] of pages.entries()) {
     for (const forged of page.querySelectorAll(`[${PART}]`)) forged.removeAttribute(PART)
     const part = document.createElement('div')
     part.setAttribute(PART, String(index))
-    part.append(...page.querySelectorAll('head > style'), bodyAsElement(page, document))
+    const text = bodyAsElement(page, document)
+    // A photo between them may stand below, among the files. One blank line is enough then.
+    isApart = trimBlankLines(text, 'firstChild') > 0 || isApart
+    const isEmpty = !text.hasChildNodes()
+    if (index > 0 && isApart && !isEmpty) part.style.marginTop = '1lh'
+    // A single break only ends the last line.
+    isApart = trimBlankLines(text, 'lastChild') > 1 || (isApart && isEmpty)
+    part.append(...page.querySelectorAll('head > style'), text)
     body.append(part)
   }
   for (const { name } of [...root.attributes]) root.removeAttribute(name)
   root.replaceChildren(document.createElement('head'), body)
   return root
+}
+
+/** Removes those at one end, and returns how many there were. */
+export function trimBlankLines(text: Element, end: 'firstChild' | 'lastChild'): number {
+  const isBlank = (node: ChildNode | null): node is ChildNode =>
+    node !== null &&
+    !node.textContent!.trim() &&
+    (node.nodeType !== Node.ELEMENT_NODE ||
+      (node as Element).matches('br, :is(div, p):not([style], :has(:not(br)))'))
+  let lines = 0
+  for (let node = text[end]; isBlank(node); node = text[end]) {
+    if (node.nodeType === Node.ELEMENT_NODE) lines++
+    node.remove()
+  }
+  return lines
 }
 
 function bodyAsElement(page: HTMLElement, document: Document): HTMLElement {

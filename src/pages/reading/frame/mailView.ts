@@ -4,6 +4,7 @@ import { cleanMail, type Findings } from './cleanMail.ts'
 import { colorForPaper, type Look, styleFrame } from './frameDocument.ts'
 import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
 import { isLetter, turnColors } from './letters.ts'
+import { trimBlankLines } from './mailParts.ts'
 import { markQuotedHistory } from './quotedHistory.ts'
 
 /** A wide mail shrinks to fit down to this; beyond it, it scrolls sideways. */
@@ -125,12 +126,36 @@ export function mailView(page: Document, tell: Tell) {
     if (root.clientWidth !== fittedWidth || isWider) {
       fittedWidth = root.clientWidth
       body.style.zoom = ''
-      if (root.scrollWidth > fittedWidth)
+      unfitTables()
+      if (root.scrollWidth > fittedWidth && (isDesigned || !fitTables()))
         body.style.zoom = String(Math.max(MIN_ZOOM, fittedWidth / root.scrollWidth))
       fittedContent = root.scrollWidth
     }
     const scrollbar = view.innerHeight - root.clientHeight
     tell('height', Math.ceil(heightOf(page)) + scrollbar)
+  }
+
+  /** The sentences around a wide table keep their size. Returns whether nothing else makes the mail wide. */
+  function fitTables(): boolean {
+    const right = (table: Element) => table.getBoundingClientRect().right
+    const wide = [...page.querySelectorAll<HTMLElement>('table:not(table table)')].filter(
+      table => right(table) > fittedWidth,
+    )
+    const widest = () => Math.max(fittedWidth, ...wide.map(right))
+    for (const table of wide) table.dataset.wide = ''
+    let zoom = 1
+    // Zoomed text may still be a little wider than its part.
+    for (let round = 0; round < 2; round++) {
+      zoom = Math.max(MIN_ZOOM, (zoom * fittedWidth) / widest())
+      root.style.setProperty('--table-zoom', String(zoom))
+    }
+    const isEnough = root.scrollWidth <= Math.ceil(widest())
+    if (!isEnough) unfitTables()
+    return isEnough
+  }
+
+  function unfitTables(): void {
+    for (const table of page.querySelectorAll<HTMLElement>('[data-wide]')) delete table.dataset.wide
   }
 
   function follow(event: MouseEvent): void {
@@ -150,6 +175,8 @@ export function mailView(page: Document, tell: Tell) {
       const body = mail.querySelector('body') ?? page.createElement('body')
       isPlainText = found.isPlainText
       isShown = false
+      // The files stand right below.
+      if (isPlainText) trimBlankLines(body, 'lastChild')
       for (const old of page.head.querySelectorAll('style:not(:first-of-type)')) old.remove()
       page.head.append(...mail.querySelectorAll('head > style'))
       // Even an empty attribute would count as the sender's choice.
