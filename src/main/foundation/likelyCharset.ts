@@ -40,11 +40,15 @@ function alphabetOf(text: string): string | null {
   return mostLikely(shares, MIN_SHARE)
 }
 
-function scriptOfTwoBytes(bytes: Buffer): string | null {
+/** Most special letters stand alone between plain ones. */
+export function looksLatin(bytes: Buffer): boolean {
   const runs = bytes.toString('latin1').match(/[\x80-\xff]+/g) ?? []
-  const alone = runs.filter(run => run.length === 1).length
+  return runs.filter(run => run.length === 1).length > runs.join('').length / 2
+}
+
+function scriptOfTwoBytes(bytes: Buffer): string | null {
   // Polish letters, each with the plain one behind it, could pass for Chinese.
-  if (alone > runs.join('').length / 2) return null
+  if (looksLatin(bytes)) return null
   const shares = Object.entries(CHARACTERS).map(([charset, frequent]) => {
     const characters = iconv.decode(bytes, charset).replace(/[\0-\x7f]+/g, '')
     return { charset, share: characters.length < MIN_CHARACTERS ? 0 : shareOf(characters, frequent) }

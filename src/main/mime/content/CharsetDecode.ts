@@ -1,5 +1,8 @@
-import { likelyCharset } from '#main/foundation/likelyCharset.ts'
+import { likelyCharset, looksLatin } from '#main/foundation/likelyCharset.ts'
 import { decodeBodyPart } from './partDecoding.ts'
+import { systemCodePage } from './systemCodePage.ts'
+
+const LATIN = /125[02478]/
 
 /** The text of a file, or of its beginning. A byte order mark outranks the declared charset. */
 export function decodeAttachmentText(bytes: Buffer, charset?: string | null): string {
@@ -8,7 +11,8 @@ export function decodeAttachmentText(bytes: Buffer, charset?: string | null): st
   if (mark.startsWith('fffe')) return new TextDecoder('utf-16le').decode(bytes)
   if (mark.startsWith('feff')) return new TextDecoder('utf-16be').decode(bytes)
   const whole = withWholeCharacters(bytes)
-  return charset ? decodeBodyPart(whole, charset) : decodeUnlabelled(whole)
+  // Some programs call every text file ASCII.
+  return charset && !/ascii/i.test(charset) ? decodeBodyPart(whole, charset) : decodeUnlabelled(whole)
 }
 
 /** Simple programs fold the lines of calendars and address cards in the middle of a character. */
@@ -22,6 +26,12 @@ function decodeUnlabelled(bytes: Buffer): string {
     // As a stream, since the bytes may end inside a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
   } catch {
-    return decodeBodyPart(bytes, likelyCharset(bytes) ?? 'windows-1252')
+    return decodeBodyPart(bytes, likelyCharset(bytes) ?? usualCharset(bytes))
   }
+}
+
+/** That of the user's system, unless it is of another script than the text. */
+function usualCharset(bytes: Buffer): string {
+  const ofSystem = systemCodePage()
+  return looksLatin(bytes) && !LATIN.test(ofSystem) ? 'windows-1252' : ofSystem
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import iconv from 'iconv-lite'
+import { app } from '#platform/app.ts'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { inReadingOrder } from '../text/visualHebrew.ts'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
@@ -63,7 +64,7 @@ test('parts are decoded by their encoding and charset', t => {
   assert.equal(warn.mock.callCount(), 1)
 })
 
-test('a text in another script is read though it declares nothing', () => {
+test('a text in another script is read though it declares nothing', t => {
   const texts = {
     'windows-1251': 'Здравствуйте! Отправляем вам счёт за март. С уважением, Анна',
     'koi8-r': 'Встреча переносится на среду, в то же время и в том же месте.',
@@ -86,6 +87,14 @@ test('a text in another script is read though it declares nothing', () => {
   }
   const polish = iconv.encode('Nie udało się odłożyć części wiadomości, spróbuj później.', 'windows-1250')
   assert.equal(decodeBodyPart(polish), iconv.decode(polish, 'windows-1252'))
+  const getLocale = t.mock.method(app, 'getLocale', () => 'pl')
+  assert.equal(decodeAttachmentText(polish), iconv.decode(polish, 'windows-1250'))
+  getLocale.mock.mockImplementation(() => 'zh-CN')
+  for (const [text, charset] of [
+    ['Café à côté', 'windows-1252'],
+    ['编号,姓名', 'gbk'],
+  ] as const)
+    assert.equal(decodeAttachmentText(iconv.encode(text, charset)), text)
 })
 
 test('endless empty lines below a text in old Hebrew hold up nobody', () => {

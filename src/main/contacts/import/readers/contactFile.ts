@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import iconv from 'iconv-lite'
 import { readStart } from '#main/foundation/boundedFile.ts'
-import { app } from '#platform/app.ts'
+import { systemCodePage } from '#main/mime/content/systemCodePage.ts'
 import type { SourceRow } from '../channels.ts'
 
 /** What a reader finds out beside the rows; complete once the last row is out. */
@@ -17,21 +17,6 @@ export interface FileFacts {
 export type ContactFileReader = (filePath: string, facts: FileFacts) => AsyncGenerator<SourceRow>
 
 const CARDS_SCANNED = 64 * 1024
-const CODE_PAGES = {
-  'windows-1250': 'cs hr hu pl ro sk sl sq',
-  'windows-1251': 'be bg kk mk ru sr uk',
-  'windows-1253': 'el',
-  'windows-1254': 'az tr',
-  'windows-1255': 'he',
-  'windows-1256': 'ar fa ur',
-  'windows-1257': 'et lt lv',
-  'windows-1258': 'vi',
-  'windows-874': 'th',
-  shift_jis: 'ja',
-  gbk: 'zh-Hans',
-  big5: 'zh-Hant',
-  cp949: 'ko',
-}
 const SYSTEM_GROUPS = ['mycontacts', 'starred']
 
 /** The text in pieces of any length. */
@@ -67,14 +52,6 @@ async function namedCharset(filePath: string): Promise<string | undefined> {
   const start = (await readStart(filePath, CARDS_SCANNED)).toString('latin1')
   const [, charset] = /^[^:\r\n]*;CHARSET="?(?!utf)([a-z][\w-]+)/im.exec(start) ?? []
   return charset && iconv.encodingExists(charset) ? charset : undefined
-}
-
-/** The one that Windows has for the user's language. */
-function systemCodePage(): string {
-  const { language, script } = new Intl.Locale(app.getLocale()).maximize()
-  const isOfUser = (own: string) => own === language || own === `${language}-${script}`
-  const found = Object.entries(CODE_PAGES).find(([, languages]) => languages.split(' ').some(isOfUser))
-  return found?.[0] ?? 'windows-1252'
 }
 
 /** Outlook still writes one. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
