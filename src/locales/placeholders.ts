@@ -571,6 +571,7 @@ export interface Placeholders {
   'calendar.card.replied.TENTATIVE': 'name'
   'calendar.card.replied.DECLINED': 'name'
   'calendar.card.moreGuests': 'names' | 'count'
+  'calendar.card.eventsInFile': 'count'
   'calendar.card.answersAs': 'address'
   'calendar.card.answeredAs': 'address'
   'calendar.card.notAnswered': 'error'

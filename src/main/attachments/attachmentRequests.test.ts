@@ -102,6 +102,9 @@ test('files are saved byte for byte, beside what is there and inside the folder'
   assert.ok(saved('a.bin').equals(large))
   assert.equal(saved('a (1).bin').length, 0)
   assert.equal(fs.statSync(path.join(downloads, 'a.bin')).mtimeMs, attachmentReadRow(ids[0]!)?.mail_date)
+  // A single one is looked for among the newest.
+  await requests['save-attachment-to-path'](event, ids[0]!, 'downloads')
+  assert.ok(Date.now() - fs.statSync(path.join(downloads, 'a (2).bin')).mtimeMs < 60_000)
   assert.deepEqual(saved(attachmentDiskName('../b.txt', 0)), latin1)
   assert.equal((await requests['get-attachment-text'](event, ids[2]!))?.text, 'Grüße \r\nflowed\n')
   assert.deepEqual(await requests['save-attachment-to-path'](event, ids[0]!, outside as SaveMode), {

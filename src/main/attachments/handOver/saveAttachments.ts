@@ -81,9 +81,6 @@ async function writeSavedAttachment(
   name = attachmentDiskName(row.filename, row.id),
 ): Promise<string> {
   const file = await writeMarkedFile(dir, name, buf)
-  const sent = new Date(row.mail_date)
-  // Some network drives refuse it.
-  await fsp.utimes(file, sent, sent).catch(() => {})
   if (source !== 'encrypted' && source !== 'local') {
     // The path of a draft's own file names its only copy.
     const record = db.prepare('UPDATE attachments SET filepath = @file WHERE id = @id AND draft_local = 0')
@@ -132,8 +129,12 @@ export async function saveAttachmentsToPathBulk(
   const names = namesIn(dir, rows)
   await readEach(rows, { caller: 'saveAttachmentsToPathBulk' }, async read => {
     if (read.kind !== 'bytes') return
-    const { id } = read.row
-    savedPaths.set(id, await writeSavedAttachment(read, dir, names.get(id)))
+    const { id, mail_date } = read.row
+    const file = await writeSavedAttachment(read, dir, names.get(id))
+    savedPaths.set(id, file)
+    // They stay in order. A single one is looked for among the newest. Some network drives refuse it.
+    const sent = new Date(mail_date)
+    if (rows.length > 1) await fsp.utimes(file, sent, sent).catch(() => {})
   })
 
   const unsaved = [...new Set(ids)].filter(id => !savedPaths.has(id))

@@ -1,5 +1,5 @@
 import { firstMailAddress } from '#main/foundation/addresses/firstMailAddress.ts'
-import { type IcsProperty, mainEventOf, parseShownCalendar, propertyOf } from './icsLines.ts'
+import { childrenNamed, type IcsProperty, mainEventOf, parseShownCalendar, propertyOf } from './icsLines.ts'
 
 export interface IcsPerson {
   cn?: string
@@ -63,6 +63,12 @@ export function parseICS(text: string): IcsEvent | null {
     recurrenceId: momentOf(propertyOf(event, 'RECURRENCE-ID')),
     raw: text,
   }
+}
+
+/** A changed occurrence belongs to its series. */
+export function countEvents({ raw }: IcsEvent): number {
+  const events = childrenNamed(parseShownCalendar(raw)!, 'VEVENT')
+  return new Set(events.map(event => propertyOf(event, 'UID')?.value ?? event)).size
 }
 
 function personOf({ params, value, raw }: IcsProperty): IcsPerson {

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { tidyCalendar } from '../ics/tidyCalendar.ts'
 import { eventTimes } from './eventTimes.ts'
-import { parseICS } from './IcsParser.ts'
+import { countEvents, parseICS } from './IcsParser.ts'
 import { parseCalendar, unescapeText, writeLines } from './icsLines.ts'
 
 process.env.TZ = 'America/New_York'
@@ -214,4 +214,12 @@ test('written lines are folded by octets, and no value starts a line', () => {
     parseCalendar(text)!.properties.map(property => property.value),
     [value.replace('\r\n', ' ')],
   )
+})
+
+test('the changed occurrence of a series is no event of its own', () => {
+  const event = (uid: string, more = '') => `BEGIN:VEVENT\r\nUID:${uid}\r\n${more}END:VEVENT\r\n`
+  const count = (...events: string[]) =>
+    countEvents(parseICS(`BEGIN:VCALENDAR\r\n${events.join('')}END:VCALENDAR\r\n`)!)
+  assert.equal(count(event('a'), event('a', 'RECURRENCE-ID:20260301T090000Z\r\n')), 1)
+  assert.equal(count(event('out'), event('back')), 2)
 })
