@@ -418,9 +418,9 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
       `innerText.includes('Red line')`,
     ],
     [
-      '<table><tr><td><span style="font-family:Wingdings">à<br>ü</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
+      '<style>body { font-size: x-small }</style><table><colgroup width="85"></colgroup><tr><td><span style="font-family:Wingdings">à<br>ü</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
       'à\nü',
-      `querySelector('table + div')`,
+      `querySelector('[style*="x-small"]:has(colgroup:empty) + div')`,
     ],
     [
       `<p>Trees</p><p style="mso-list:l0 level1 lfo1"><span style="font-family:Symbol"><span style="mso-list:Ignore">·<span>&nbsp; </span></span></span>Oak</p>

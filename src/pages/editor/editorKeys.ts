@@ -1,4 +1,5 @@
 import type Squire from 'squire-rte'
+import { goBehind } from './pasting.ts'
 import { inLines } from './signatureLines.ts'
 
 const SWITCHES = ['B', 'I', 'U', 'S']
@@ -19,6 +20,7 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
   ] as const) {
     squire.setKeyHandler(key, (_, event) => {
       const isInList = squire.hasFormat('UL') || squire.hasFormat('OL')
+      if (!isInList && goToCell(squire, key === 'Tab' ? 1 : -1)) return event.preventDefault()
       if (!isInList && !(tabIndents && key === 'Tab')) return
       event.preventDefault()
       if (isInList) squire[change]()
@@ -38,6 +40,27 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
     return squire
   }
+}
+
+/** False outside of a table, and where it ends. Those of a signature or a quoted mail hold no entries, but their layout. */
+function goToCell(squire: Squire, step: 1 | -1): boolean {
+  const { startContainer: node } = squire.getSelection()
+  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
+  const cell = element.closest('td, th')
+  const table = cell?.closest('table')
+  if (!table || table.closest('[data-quote], [data-signature]')) return false
+  const cells = [...table.querySelectorAll('td, th')].filter(other => other.closest('table') === table)
+  const next = cells[cells.indexOf(cell!) + step]
+  if (!next && step < 0) return false
+  if (!next) {
+    goBehind(squire, table)
+    return true
+  }
+  const end = table.ownerDocument.createRange()
+  end.selectNodeContents(next)
+  end.collapse(false)
+  squire.setSelection(end)
+  return true
 }
 
 /** What it composes comes without the keys at which Squire remembers a step, and can leave a short text without its line. */

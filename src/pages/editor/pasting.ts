@@ -60,6 +60,8 @@ export function setPasting(squire: Squire): void {
   squire.insertHTML = (html, isPaste) => {
     const wasInTable = tableAtCaret(squire) !== null
     keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
+    // Squire holds the columns of a table for a line. Elsewhere that would show, above the table.
+    for (const stray of squire.getRoot().querySelectorAll('colgroup > br')) stray.remove()
     const { startContainer, startOffset } = squire.getSelection()
     if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
     const table = tableAtCaret(squire)
@@ -201,10 +203,13 @@ function tableAtCaret(squire: Squire): Element | null {
   return table
 }
 
-function goBehind(squire: Squire, table: Element): void {
-  const next = table.nextElementSibling
-  const isLine = next?.matches('div:not([data-signature], [data-quote])')
+/** Spreadsheets put small text around theirs, which is not for what follows. */
+export function goBehind(squire: Squire, table: Element): void {
+  let pasted = table
+  while (!pasted.parentElement!.matches('#text, blockquote')) pasted = pasted.parentElement!
+  const next = pasted.nextElementSibling
+  const isLine = next?.matches('div:not([data-signature], [data-quote], :has(div, table))')
   const line = isLine ? next! : squire.createDefaultBlock()
-  if (!isLine) table.after(line)
+  if (!isLine) pasted.after(line)
   squire.setSelection(caretAt(line, 0))
 }
