@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { foldCase } from '#main/foundation/foldCase.ts'
+import { foldCase, foldedSpellings } from '#main/foundation/foldCase.ts'
 import { picturesOf, withoutPictures, withPictures } from '#main/foundation/mails/picturesApart.ts'
 
 export type Connection = Database.Database
@@ -48,9 +48,13 @@ export function configureConnection(conn: Connection, cacheKiB = 65536): void {
   registerSqliteFunctions(conn)
 }
 
-/** `zv_lower(text)` folds case beyond ASCII; NULL stays NULL. `zv_digest(text)` is short, and another for any other text. */
+/**
+ * `zv_lower(text)` folds case beyond ASCII; NULL stays NULL. `zv_spellings(text)` has the same text without accents behind
+ * it. `zv_digest(text)` is short, and another for any other text.
+ */
 export function registerSqliteFunctions(conn: Connection): void {
   conn.function('zv_lower', { deterministic: true }, foldCase)
+  conn.function('zv_spellings', { deterministic: true }, foldedSpellings)
   conn.function('zv_digest', { deterministic: true }, text =>
     hash('sha256', String(text), 'base64').slice(0, 16),
   )

@@ -23,3 +23,16 @@ export function removeDiacritics(text: string): string {
   if (!/[^\0-\x7f]/.test(text)) return text
   return normalizeText(text, 'NFD').replace(/[\u0300-\u036F]/g, '')
 }
+
+/** Letters with a stroke, which is no mark of its own. */
+const STROKED: Record<string, string> = { ł: 'l', ø: 'o', đ: 'd' }
+
+/** As many type a name, in lower case. */
+export const withoutAccents = (text: unknown): string =>
+  removeDiacritics(foldCase(text) ?? '').replace(/[łøđ]/g, letter => STROKED[letter]!)
+
+/** The text in lower case, with its accents and then without any. */
+export function foldedSpellings(text: unknown): string {
+  const [folded, plain] = [foldCase(text) ?? '', withoutAccents(text)]
+  return plain === folded ? folded : `${folded} ${plain}`
+}

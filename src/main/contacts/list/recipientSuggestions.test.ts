@@ -34,6 +34,7 @@ test('the best suggestions are found among more matches than are ranked', async 
     store('Ann', ['No-Reply@x.org'], 999)
     db.exec("INSERT INTO blocked_patterns (pattern, match_type) VALUES ('spam.org', 'domain')")
     store('Übel, Žofie', ['Zofie@x.org', 'zofie@home.org'], 1)
+    store('Łucja Žižková', ['lz@x.org'], 1)
     store("O'Brien", ['ob@x.org'], 1)
     store('nameless@x.org', ['nameless@x.org'], 1)
     store('Jane', ['jane@firm.com'], 9)
@@ -47,6 +48,8 @@ test('the best suggestions are found among more matches than are ranked', async 
     ['ŽOF', ['Übel, Žofie zofie@home.org', 'Übel, Žofie Zofie@x.org']],
     ['žofie übel home', ['Übel, Žofie zofie@home.org']],
     ['zofie', ['Übel, Žofie zofie@home.org'], ['zofie@X.org']],
+    ['lucja zizkova', ['Łucja Žižková lz@x.org']],
+    ['Žiž', ['Łucja Žižková lz@x.org']],
     ['brien', ["O'Brien ob@x.org"]],
     ['nameless', [' nameless@x.org']],
     ['jane@firm.c', ['Jane jane@firm.com']],

@@ -3,6 +3,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { isNoReplyAddress } from '#main/foundation/addresses/noReply.ts'
+import { withoutAccents } from '#main/foundation/foldCase.ts'
 import {
   buildSuggestionKey,
   normalizeSuggestionText,
@@ -20,8 +21,9 @@ const SHOWN = 8
 const SHORTLIST = 128
 const WORD_STARTS = [' ', '.', '@', '-', '_', '+', "'", '(', '"']
 
-/** `zv_lower` leaves SQLite for every row; a text that has as many bytes as characters is ASCII. */
-const FOLDED_NAME = 'iif(length(c.name) < octet_length(c.name), zv_lower(c.name), lower(c.name))'
+/** These functions leave SQLite for every row; a text that has as many bytes as characters is ASCII. */
+const nameBy = (fold: 'zv_lower' | 'zv_spellings') =>
+  `iif(length(c.name) < octet_length(c.name), ${fold}(c.name), lower(c.name))`
 
 interface CandidateRow {
   name: string | null
@@ -39,7 +41,7 @@ interface CandidateRow {
 const GROUPS = `
   SELECT g.name, json_group_array(json_object('name', c.name, 'email', ${PRIMARY_EMAIL_SQL})) AS members
   FROM contact_groups g JOIN contacts c ON c.contact_group_id = g.id
-  WHERE instr(concat(' ', zv_lower(g.name)), concat(' ', @whole)) AND ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0)
+  WHERE instr(concat(' ', zv_spellings(g.name)), concat(' ', @whole)) AND ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0)
     AND lower(${PRIMARY_EMAIL_SQL}) NOT IN (SELECT value FROM json_each(@taken))
   GROUP BY g.id`
 
@@ -64,7 +66,7 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
     whole: normalizeSuggestionText(query),
     taken: JSON.stringify(taken.map(normalizeSuggestionText)),
   }
-  const hasWords = containsWordsSql(TEXT_FIELDS, words, values)
+  const hasWords = containsWordsSql(TEXT_FIELDS, words, values, 'zv_spellings')
   const begins = words.map(
     (_, word) =>
       `(${WORD_STARTS.map(start => `instr(text, '${start.replace("'", "''")}' || @search_word_${word})`).join(' OR ')})`,
@@ -73,7 +75,7 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
   const rows = await dbAsync.all<CandidateRow>(
     `WITH candidates AS MATERIALIZED (
       SELECT c.id AS contact, e.id AS address, c.email_count_from AS received, e.sent_count AS sent,
-        ${FOLDED_NAME} = @whole OR lower(e.email) = @whole AS is_exact, concat(' ', ${FOLDED_NAME}, ' ', lower(e.email)) AS text
+        ${nameBy('zv_lower')} = @whole OR lower(e.email) = @whole AS is_exact, concat(' ', ${nameBy('zv_spellings')}, ' ', lower(e.email)) AS text
       FROM contacts c JOIN contact_emails e ON e.contact_id = c.id
       WHERE ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0) AND e.email <> '' AND ${hasWords}
         AND lower(e.email) NOT IN (SELECT value FROM json_each(@taken))),
@@ -118,7 +120,7 @@ function withWholeAddress(typed: string, people: SuggestedRecipient[]): Suggeste
 
 const keyOf = (row: Match) =>
   buildSuggestionKey({
-    names: [row.name],
+    names: [row.name, withoutAccents(row.name)],
     addresses: [row.email],
     extra: [row.company, row.contact_group],
     sentCount: row.sent_count,

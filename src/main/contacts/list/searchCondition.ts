@@ -18,16 +18,21 @@ export function contactSearchWords(query: unknown): string[] {
 }
 
 /**
- * Whether the fields of `contacts c` hold every word. No word holds a line feed, so none matches across two fields.
- * `zv_lower` leaves SQLite for every row; a text that has as many bytes as characters is ASCII, which SQLite folds by
- * itself.
+ * Whether the fields of `contacts c` hold every word; with `zv_spellings` also without its accents. No word holds a line
+ * feed, so none matches across two fields. Both functions leave SQLite for every row; a text that has as many bytes as
+ * characters is ASCII, which SQLite folds by itself.
  */
-export function containsWordsSql(fields: readonly string[], words: string[], values: SqlValues): string {
+export function containsWordsSql(
+  fields: readonly string[],
+  words: string[],
+  values: SqlValues,
+  fold: 'zv_lower' | 'zv_spellings' = 'zv_lower',
+): string {
   const text = `concat_ws(char(10), ${fields.map(field => `c.${field}`)})`
   const tests = words.map((word, index) => {
     values[`search_word_${index}`] = word
     return `(instr(lower(${text}), @search_word_${index}) > 0
-      OR (length(${text}) < octet_length(${text}) AND instr(zv_lower(${text}), @search_word_${index}) > 0))`
+      OR (length(${text}) < octet_length(${text}) AND instr(${fold}(${text}), @search_word_${index}) > 0))`
   })
   const trigrams = words.flatMap(trigramQueries).slice(0, MAX_TRIGRAMS).join(' AND ')
   if (!trigrams) return tests.join(' AND ')
@@ -35,14 +40,14 @@ export function containsWordsSql(fields: readonly string[], words: string[], val
   return ['c.id IN (SELECT rowid FROM contact_trigrams_fts(@search_trigrams))', ...tests].join(' AND ')
 }
 
-/**
- * What the index must hold for a contact that has the word. It folds case in its own way, so it is asked only for
- * ASCII, and for the Turkish forms of each i.
- */
+/** What an ASCII letter may stand for that the index keeps apart from it. */
+const INDEXED_AS: Record<string, string> = { i: 'iıİ', l: 'lł', o: 'oø', d: 'dđ' }
+
+/** What the index must hold for a contact that has the word. It folds case in its own way, so it is asked only for ASCII. */
 function trigramQueries(word: string): string[] {
   const spellings = (text: string): string[] =>
     text
-      ? [...(text[0] === 'i' ? 'iıİ' : text[0]!)].flatMap(first =>
+      ? [...(INDEXED_AS[text[0]!] ?? text[0]!)].flatMap(first =>
           spellings(text.slice(1)).map(rest => first + rest),
         )
       : ['']

@@ -7,6 +7,7 @@ import { typedAddresses } from './typedAddresses.ts'
 test('typed and pasted text is split into people', () => {
   for (const [text, expected] of [
     ['a@x.org, b@x.org;c@x.org\nd@x.org e@x.org', '|a@x.org |b@x.org |c@x.org |d@x.org |e@x.org'],
+    ['王芳 <a@x.cn>，b@x.cn；c@x.jp、d@x.jp، e@x.eg', '王芳|a@x.cn |b@x.cn |c@x.jp |d@x.jp |e@x.eg'],
     ['"Doe, Jane" <j@x.org>, Roe, Tom <t@x.org>', 'Doe, Jane|j@x.org Roe, Tom|t@x.org'],
     ['Tom, "Doe, Jane" <j@x.org>', '|Tom Doe, Jane|j@x.org'],
     ['Doe, Jane\tj@x.org\r\nTom\tt@x.org\na b@x.org', 'Doe, Jane|j@x.org Tom|t@x.org |a b@x.org'],

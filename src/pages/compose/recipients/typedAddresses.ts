@@ -7,8 +7,13 @@ import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
 // Links in mails fill the fields, too, so a repeat that may start anywhere is bounded, or holds one "@" only.
 
+/** Those of Arabic, Chinese and Japanese among them. */
+export const SEPARATORS = ',;،，、；'
+/** Between the names of one person. */
+const COMMA = /^[,،，]$/
+
 /** Up to a separator that stands outside quotes and angle brackets. A quote behind a letter is a part of the word, as in עו"ד. */
-const PIECE = /(?:(?<![\p{L}\p{N}])"(?:\\.|[^"\\]){0,500}"|<[^>]{0,500}>|[^,;\r\n])+/gu
+const PIECE = /(?:(?<![\p{L}\p{N}])"(?:\\.|[^"\\]){0,500}"|<[^>]{0,500}>|[^,;،，、；\r\n])+/gu
 /** An address in brackets that another one follows, as where the line breaks of a list have become spaces. */
 const FOLLOWED = /(?<![\p{L}\p{N}])"(?:\\.|[^"\\]){0,500}"|<[^<>@]*@[^<>@]*>(?=[^@]*@)/gu
 /** "To:" or the name of a group, as both stand in front of a copied list. */
@@ -41,7 +46,7 @@ export function typedAddresses(text: string): AddressEntry[] {
     let { text: piece, end } = pieces[at]!
     const next = pieces[at + 1]
     // "Doe, Jane <jane@example.org>" is one person. On a line of its own, a name has lost its address.
-    const goesOn = next && separated.slice(end, next.start) === ',' && /^[^<"][^<]*</.test(next.text)
+    const goesOn = next && COMMA.test(separated.slice(end, next.start)) && /^[^<"][^<]*</.test(next.text)
     if (goesOn && !piece.includes('@')) {
       piece += `, ${next.text}`
       at++
