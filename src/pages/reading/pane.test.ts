@@ -1182,6 +1182,23 @@ test('plain text keeps its blanks, and each line runs in its own direction', asy
   assert.ok(last < first, 'the exclamation mark stands at the left end')
 })
 
+test('the bar of a quote stands where its lines begin, which keep directions of their own', async () => {
+  const shown = await inAllMails(
+    [
+      '<blockquote>שלום<br>Hello</blockquote>',
+      '<blockquote style="border-left: 3px solid; padding-left: 9px"><div dir="rtl">שלום</div></blockquote>',
+      '<blockquote>Hello, שלום</blockquote>',
+    ],
+    `(({ borderLeftWidth, borderRightWidth, unicodeBidi }) => [borderLeftWidth, borderRightWidth, unicodeBidi])(
+      getComputedStyle(document.querySelector('blockquote')))`,
+  )
+  assert.deepEqual(shown, [
+    ['0px', '2px', 'plaintext'],
+    ['0px', '3px', 'plaintext'],
+    ['2px', '0px', 'plaintext'],
+  ])
+})
+
 test("the app's keys work while the focus is in a mail", async () => {
   const page = await openFolder(['Some words'])
   await openRow(page)

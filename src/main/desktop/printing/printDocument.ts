@@ -52,7 +52,7 @@ body { margin: 24px; font: 12pt/1.4 system-ui, sans-serif; overflow-wrap: break-
 :where(body:not([bgcolor])) { color: #000; background: #fff }
 .print-body :is(img, video, iframe, table) { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
-:where(.print-body :is(p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
+:where(.print-body :is(p, div, li, blockquote):not([dir]:not([data-turned]), [dir]:not([data-turned]) *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
 .print-body blockquote { margin: 8px 0; padding: 8px 12px; border: 1px solid #ddd; background: #f7f7f7 }
 @media print { body { margin: 0 } }`
 

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { beginsRightToLeft, hasRightToLeft } from '#main/foundation/format/textDirection.ts'
 import { isNamedPhoto } from '#main/foundation/mails/namedPictures.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { fontRoom } from './boundedFonts.ts'
@@ -159,6 +160,7 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
     if (css !== written) element.setAttribute('style', css)
   }
   boundEnlarged(root, enlarged)
+  if (hasRightToLeft(html)) turnQuotes(root)
   for (const font of root.querySelectorAll('font[face]'))
     if (!hasRoomForFonts(font.getAttribute('face')!)) font.removeAttribute('face')
   const hasRoomFor = pictureRoom()
@@ -176,6 +178,24 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
     ownPictures: [...ownPictures],
     hasOwnLook,
     isPlainText,
+  }
+}
+
+/** The bar of a quote stands where its lines begin, which may each have a direction of their own. */
+function turnQuotes(root: HTMLElement): void {
+  for (const quote of root.querySelectorAll<HTMLElement>('blockquote:not([dir], [dir] *)')) {
+    if (!beginsRightToLeft(quote.textContent)) continue
+    quote.dir = 'rtl'
+    quote.dataset.turned = ''
+    const { style } = quote
+    const hasBar = (side: 'Left' | 'Right') => Number.parseFloat(style[`border${side}Width`]) > 0
+    if (!hasBar('Left') || hasBar('Right')) continue
+    // Some programs write it at the left in every language.
+    for (const name of ['border', 'margin', 'padding']) {
+      const [left, right] = ['left', 'right'].map(side => style.getPropertyValue(`${name}-${side}`))
+      style.setProperty(`${name}-left`, right!)
+      style.setProperty(`${name}-right`, left!)
+    }
   }
 }
 

@@ -17,7 +17,7 @@ html { scrollbar-width: thin }
 :where(.letter:has(font[size], span[style*="font-size"]) body) { line-height: 1.4 }
 :where(.letter :is(body, [data-part="0"] > div) > :first-child) { margin-top: 0 }
 :where(.letter body > :last-child) { margin-bottom: 0 }
-:where(.letter :is(body, p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
+:where(.letter :is(body, p, div, li, blockquote):not([dir]:not([data-turned]), [dir]:not([data-turned]) *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
 :where(.plain body) { white-space: pre-wrap }
 :where(img) { max-width: 100% }
 /* A column is as wide as the pictures in it, and they would shrink before it. */
