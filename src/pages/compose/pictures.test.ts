@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { composeWindowsOf } from '#test/composeWindows.ts'
 import { startDesktopApp } from '#test/desktopApp.ts'
 
-const { app, click, close, xdotool } = await startDesktopApp()
+const { app, click, close, xdotool } = await startDesktopApp({})
 after(close)
 
 const TEXT = `frames[0].document.getElementById('text')`
