@@ -1,7 +1,7 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
+import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { generateStableMessageId, namedRecipient } from '#main/foundation/addresses/outgoingAddresses.ts'
@@ -244,6 +244,10 @@ export async function explainFailure(
   if (error instanceof AnswerLostError) return { text: error.message, wait: 'unconfirmed' }
   if (certificateProblemOf(error) && isPinnedBridge(accountId))
     return { text: t('settings.accounts.bridge.changed') }
+  const names = certificateProblemOf(error) === 'hostname' ? certificateNamesOf(error) : []
+  // While others answer as themselves, no login page stands in between.
+  if (names.length > 0 && (await networkMonitor.lookCloser()))
+    return { text: t('certificateProblem.renamed', { names: names.join(', ') }) }
   const wait = await waitReasonFor(error)
   if (wait) return { text: t(`outboxPanel.waits.${wait}`), wait }
   const { response, responseCode } = fieldsOf(error)

@@ -25,7 +25,7 @@ import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { readyForOutbox, sendMailOrQueue } from '../sendMailOrQueue.ts'
-import { sendSMTPMail } from '../sendSMTPMail.ts'
+import { explainFailure, sendSMTPMail } from '../sendSMTPMail.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
 import { endDeadLines } from '../smtpSignIn.ts'
 import {
@@ -347,6 +347,16 @@ test('a full disk neither sends a refused mail after all nor costs those who are
   )
   assert.equal(account.smtp.received.length, 1)
   await account.settled()
+})
+
+test('a new name of the outgoing server is told, unless a login page answers for all', async t => {
+  const look = t.mock.method(networkMonitor, 'lookCloser', async () => true)
+  const text = "Hostname/IP does not match certificate's altnames"
+  const cert = { subjectaltname: 'DNS:smtp.new.example' }
+  const refused = Object.assign(new Error(text), { code: 'ESOCKET', command: 'CONN', cert })
+  assert.match((await explainFailure(refused, 0)).text, /is for smtp\.new\.example\./)
+  look.mock.mockImplementation(async () => false)
+  assert.equal((await explainFailure(refused, 0)).wait, 'stranger')
 })
 
 test('a server that is not itself for a while costs a mail nothing, and the user hears why it waits', async t => {
