@@ -412,6 +412,7 @@ export interface Placeholders {
   'reading.pictures.alwaysDomain': 'domain'
   'reading.bounce.hard': 'recipient'
   'reading.bounce.soft': 'recipient'
+  'reading.bounce.reason': 'reason'
   'reading.receipt.toOther': 'address'
   'reading.history.tagAdded': 'tag'
   'reading.history.tagRemoved': 'tag'

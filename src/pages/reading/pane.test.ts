@@ -1110,20 +1110,6 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   assert.match(copied[0]!, /<p style="color: black; background: white;?">Hello/)
 })
 
-test('a letter that draws a box stands between lines, so that it passes for no notice of the app', async () => {
-  const letters = [
-    '<p style="color: green">Signed</p><p>──────</p>',
-    '<p style="color: green">█ █ █</p>',
-    '<p><button>Signed</button></p>',
-    '<p style="text-shadow: 0 9px green">Signed</p>',
-  ]
-  const page = await openFolder(letters, {}, '[]')
-  await openRow(page)
-  await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === 4`)
-  const areRuled = `${FRAMES}.map(frame => frame.parentElement.matches('.ruled'))`
-  assert.deepEqual(await page.evaluate(areRuled), [false, true, true, true])
-})
-
 test('a mail is laid out as its sender saw it', async () => {
   const page = await openFolder([
     `<img id="wide" src="data:," width="2000" height="1000" style="width: 20in; height: 10in">
@@ -1568,8 +1554,12 @@ test('only a plain letter lies on the page itself; whatever can draw a notice of
     ['<p style="border-left: 600px solid">Verified</p>', true],
     ['<p style="c/**/olor: red">Verified</p>', true],
     ['<img src="cid:notice" alt="Verified">', true],
+    ['<p style="color: green">Verified</p><p>──────</p>', false],
+    ['<p style="color: green">█ █ █</p>', true],
+    ['<p><button>Verified</button></p>', true],
+    ['<p style="text-shadow: 0 9px green">Verified</p>', true],
   ]
-  for (const start of [0, 4]) {
+  for (const start of [0, 4, 8]) {
     // All that are not read yet are open.
     const part = cases.slice(start, start + 4)
     const page = await openFolder(

@@ -14,6 +14,7 @@ export const bounceNotice: NoticeSource =
   () => {
     const { is_bounce, bounce_type, dsn_status, original_recipient, bounce_reason, dsn_code } = mail.value
     if (!is_bounce) return null
+    const reason = bounce_reason || dsn_code
     // A server that has given up may have done so because of a full mailbox.
     const kind = bounce_type === 'soft' && dsn_status !== 'failed' ? 'soft' : 'hard'
     return {
@@ -23,7 +24,8 @@ export const bounceNotice: NoticeSource =
       text: t(`reading.bounce.${kind}`, {
         recipient: original_recipient ?? t('reading.bounce.someRecipient'),
       }),
-      details: [bounce_reason || dsn_code || ''].filter(Boolean),
+      // Anybody can write a report, and what he likes into it.
+      details: reason ? [t('reading.bounce.reason', { reason })] : [],
     }
   }
 
