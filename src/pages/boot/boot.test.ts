@@ -50,7 +50,7 @@ test('the outline of the inbox has the columns that the user left', async () => 
     [1900, {}, { sidebar: [0, 285], list: [285, 399], detail: [684, 1216] }],
     [1200, { splitter: shares(20, 30, null) }, { list: [0, 305], detail: [305, 895] }],
     [1200, { splitter: shares(20, 50, 50) }, { list: [0, 600], detail: [600, 600] }],
-    [900, {}, { list: [0, 280], detail: [280, 620] }],
+    [900, {}, { list: [0, 320], detail: [320, 580] }],
     [1400, { sidebarCollapsed: true, splitter: shares(20, 50, 50) }, { list: [0, 700], detail: [700, 700] }],
     [1200, { detailPosition: 'bottom' }, { sidebar: [0, 248], list: [248, 952], detail: [248, 952] }],
     [1000, { detailPosition: 'hidden', threadListCollapsed: true }, { sidebar: [0, 248] }],

@@ -17,11 +17,12 @@ const SHARES = { sidebar: 15, list: 21, pane: 64 }
 const SHARES_WITHOUT_SIDEBAR = { list: 25.4, pane: 74.6 }
 const MAIN_SHARE = 85
 /** Until the user chooses a width, the app's own names fit in nearly every language. */
-const FOR_NAMES = { sidebar: 248, list: 280 }
+const FOR_NAMES = { sidebar: 248, list: 320 }
 const LIST_HEIGHT = 300
 /** The reading pane's content: its greatest width, and the least room at its sides. */
 const READING = { width: 896, padding: 32 }
 const SEARCH_WIDTH = 288
+const SEARCH_GAP = 37
 const COLLAPSED = { sidebar: 'layout.sidebarCollapsed', list: 'layout.threadListCollapsed' } as const
 
 /** The geometry of the main window: what the user chose, as far as the window has room for it. */
@@ -103,6 +104,11 @@ export function useColumns() {
     return list.at + Math.max((size.width - list.at - READING.width) / 2, READING.padding) - 7
   })
 
+  /** The search field ends with the list. */
+  const searchEnd = computed(() =>
+    position.value === 'right' && isShown('list') ? dividers.value.list.at : toolbarAt.value - SEARCH_GAP,
+  )
+
   function moveDivider(name: 'sidebar' | 'list' | 'height', to: number): void {
     const { min, max } = dividers.value[name]
     const at = Math.max(Math.min(to, max), min)
@@ -134,6 +140,7 @@ export function useColumns() {
     least,
     dividers,
     toolbarAt,
+    searchEnd,
     hasRoomFor,
     isShown,
     moveDivider,
