@@ -7,6 +7,7 @@ import { after, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
 import { appEvents, pathOf } from '../browser/appState.ts'
 import { showOpenDialog, showSaveDialog } from '../fileDialogs.ts'
+import { notifications } from '../notifications.ts'
 import { opener } from '../opener.ts'
 import { power } from '../power.ts'
 import { isSessionLocked, macOS } from './macOS.ts'
@@ -77,6 +78,15 @@ test('what Windows cannot open is reported with its reason', async () => {
   assert.equal(await opener.openPath('/notes.xyz'), 'No application is associated')
   standIn('')
   assert.equal(await opener.openPath('/notes.txt'), '')
+})
+
+test('a notification that outlives the app starts apart from it', () => {
+  const given = standIn('')
+  notifications.create({ title: HOSTILE, body: 'Later', outlivesApp: true }).show()
+  const { program, args, title } = given().input as { program: string; args: string[]; title: string }
+  assert.equal(title, HOSTILE)
+  assert.match(Buffer.from(args.at(-1)!, 'base64').toString('utf16le'), /ShowBalloonTip/)
+  assert.ok(args.join(' ').length + program.length - folder.length < 2_000)
 })
 
 test("the user's folders are found where Windows has them now, and none is made up", () => {

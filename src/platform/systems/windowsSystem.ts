@@ -54,7 +54,10 @@ const OPEN = '[void][Diagnostics.Process]::Start($in.target)'
 
 const SHOW_ERROR = `[void][Windows.Forms.MessageBox]::Show($in.content, $in.title, 'OK', 'Error')`
 
-/** A child of this process ends with it, and PowerShell does not run detached; its own children live on. */
+/**
+ * A child of this process ends with it, and PowerShell does not run detached; its own children live on. Their command
+ * must be shorter than 2,048 characters.
+ */
 const START_APART = 'Start-Process -WindowStyle Hidden -FilePath $in.program -ArgumentList $in.args'
 
 const NOTIFY = `
@@ -68,6 +71,12 @@ const NOTIFY = `
   [Windows.Forms.Application]::Run()
   $icon.Dispose()
   Answer $script:clicked`
+
+const LEAVE_NOTIFICATION = `
+  $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
+  $icon.ShowBalloonTip(10000, $in.title, $in.body, 'None')
+  Start-Sleep 10
+  $icon.Dispose()`
 
 const WATCH_SESSION = `
   Add-Type -Name Activity -Namespace Session -MemberDefinition '
@@ -106,7 +115,7 @@ export const windowsSystem: ScriptedSystem = {
   },
   notify: notification => runScript(powerShell(NOTIFY), notification),
   leaveNotification(notification) {
-    const [program, args] = powerShell(NOTIFY)
+    const [program, args] = powerShell(LEAVE_NOTIFICATION)
     outputOf(powerShell(START_APART), { program, args, ...notification })
   },
 
