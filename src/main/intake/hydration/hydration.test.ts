@@ -10,7 +10,13 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, multipart } from '#test/mail/rawMail.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
-import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import {
+  type AccountOptions,
+  startMailWorld,
+  type TestAccount,
+  testMail,
+  until,
+} from '#test/syncedAccount.ts'
 import { processReactionCandidatesForAccount } from '../pipeline/reactions.ts'
 import { repairBrokenMailBodies } from '../repairs/bodyRepair.ts'
 import { runOneTimeRepairs } from '../repairs/oneTimeRepairs.ts'
@@ -18,13 +24,14 @@ import { repairMissingReferences } from '../repairs/referencesRepair.ts'
 import { repairServerBodies } from '../repairs/wrongBodies.ts'
 import { getBackgroundHydrationStatus, triggerBackgroundHydrationIfIdle } from './backgroundHydration.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
+import { noteFetchedTexts } from './textBudget.ts'
 
 const world = await startMailWorld()
 after(world.close)
 
 /** An account whose inbox is stored without bodies. */
-async function waitingMails(count: number) {
-  const account = await world.addAccount()
+async function waitingMails(count: number, options?: AccountOptions) {
+  const account = await world.addAccount(options)
   for (let number = 1; number <= count; number++)
     await account.append('INBOX', testMail({ body: `text ${number}.` }))
   const uids = await storeFolder(account, 'INBOX')
@@ -114,6 +121,19 @@ test('the body of a mail that came after the connection selected its folder is n
   }
   await withImapClient(account.id, hydrateArrival, () => assert.fail('no connection'))
   assert.equal(bodyStateOf(account.rows('INBOX')[0]!.mail_body), 'present')
+})
+
+test('the texts of a Gmail account that has given enough for a day come on the next', async t => {
+  const { port } = await world.server()
+  const own = { port, user: 'user70@example.test', password: 'secret', provider: 'gmail' }
+  const { account, uids, notPresent } = await waitingMails(3, { own })
+  noteFetchedTexts(account.id, 1_000_000_000)
+  await hydrate(account, { INBOX: uids })
+  assert.equal(notPresent().length, 3)
+  const tomorrow = Date.now() + 25 * 60 * 60_000
+  t.mock.method(Date, 'now', () => tomorrow)
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(notPresent(), [])
 })
 
 test('a cut line costs no body', async () => {

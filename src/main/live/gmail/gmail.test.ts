@@ -17,6 +17,7 @@ import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { addGmailAccount, assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf as tagsOfRow } from '#test/tagging.ts'
+import { followMissedDeletions } from '../events/changeEvents.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
 import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
 
@@ -107,6 +108,21 @@ test('an archived mail that was deleted elsewhere while nobody watched goes here
   await account.goLive()
   await until(() => account.rows(ALL_MAIL).length === 1)
   assert.equal(account.rows(ALL_MAIL)[0]!.pid, kept!.pid)
+})
+
+test('what Gmail no longer shows in a folder whose size the user has limited stays here', async t => {
+  const limited = await startGmail()
+  t.after(limited.stop)
+  for (const _ of Array(1_050)) limited.deliver(testMail(), [], ALL_MAIL)
+  const account = await addGmailAccount(world, limited)
+  const client = await account.other(ALL_MAIL)
+  const watch = { client, accountId: account.id, path: ALL_MAIL, signal: new AbortController().signal }
+  await client.messageDelete('1:50')
+  await followMissedDeletions(watch)
+  assert.equal(account.rows(ALL_MAIL).length, 1_050)
+  await client.messageDelete('1')
+  await followMissedDeletions(watch)
+  assert.equal(account.rows(ALL_MAIL).length, 999)
 })
 
 test('what is changed on a mail stays off another one with its Message-ID', async () => {
