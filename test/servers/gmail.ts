@@ -80,6 +80,17 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     session.send({ tag: '*', command: 'ENABLED', attributes: names }, 'ENABLED', command)
     enable(session, command, data, done)
   })
+  // There the library sends the unchanged messages, too.
+  const fetch = standIn.getCommandHandler('UID FETCH')
+  standIn.setCommandHandler('UID FETCH', (session, command, data, done) => {
+    const [wanted, , condition] = command.attributes
+    const since = Number(Array.isArray(condition) ? condition[1]?.value : 0)
+    if (since > 0 && wanted?.value === '1:*') {
+      const changed = session.selectedMailbox.messages.filter(({ MODSEQ }) => MODSEQ > since)
+      wanted.value = changed.map(({ uid }) => uid).join() || '4294967295'
+    }
+    fetch(session, command, data, done)
+  })
   // Its timer for an idling connection outlives that, and would keep the test's process alive.
   const idle = standIn.getCommandHandler('IDLE')
   const idling = new Set<Parameters<typeof idle>[0]>()
