@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { appearanceOf } from '#main/arrivals/appearance.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
 import { getAllSidebarCountsAsync } from '#main/search/lists/sidebarCounts.ts'
@@ -50,9 +51,14 @@ async function assertSame(): Promise<void> {
 }
 
 test('what was archived on Gmail is here with its labels, and is no news', async () => {
+  // As in an account from a version that left All Mail out.
+  for (const table of ['mailboxes', 'mailbox_state'])
+    db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(account.mailboxId(ALL_MAIL))
+  const headers = { Date: new Date().toUTCString() }
   gmail.deliver(testMail({ subject: 'New' }))
   gmail.deliver(testMail({ subject: 'Answer' }), [], SENT)
-  for (const labels of [['Family', 'Work'], ['Work'], []]) gmail.deliver(testMail(), labels, ALL_MAIL)
+  for (const labels of [['Family', 'Work'], ['Work'], []])
+    gmail.deliver(testMail({ headers }), labels, ALL_MAIL)
   await account.sync()
   await assertSame()
   assert.deepEqual(
