@@ -1,11 +1,5 @@
 import { numberForms } from './shared/numberForms.ts'
-import {
-  hasUnsegmentedScript,
-  PHRASES,
-  spellingVariants,
-  stemsOf,
-  stripFtsSyntax,
-} from './shared/searchTerms.ts'
+import { hasUnsegmentedScript, PHRASES, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 const SHORTEST_GUESSED_BEGINNING = 4
@@ -52,8 +46,11 @@ export interface SearchedTerms {
   literal: string[]
 }
 
-/** With other endings, "книга" also finds "книгу": the more of a word a mail has, the higher it ranks. */
-export function splitSearchTerms(input: string, withOtherEndings = false): SearchedTerms {
+/** `otherForms` are those of some words that the index holds. */
+export function splitSearchTerms(
+  input: string,
+  otherForms: ReadonlyMap<string, string[]> = new Map(),
+): SearchedTerms {
   const { phrases, words } = parseSearchTerms(input)
   // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
   const hasWords = WORD_CHARACTER.test(input)
@@ -63,8 +60,10 @@ export function splitSearchTerms(input: string, withOtherEndings = false): Searc
       ...phrases.filter(isIndexed).map(phrase => phrasesOf(phrase, '')),
       ...words
         .filter(isIndexed)
-        .map(word => [...(withOtherEndings ? stemsOf(word) : [word]), ...numberForms(word, words.join(' '))])
-        .map(forms => forms.flatMap(form => phrasesOf(form, '*'))),
+        .map(word => [
+          ...[word, ...numberForms(word, words.join(' '))].flatMap(form => phrasesOf(form, '*')),
+          ...(otherForms.get(word) ?? []).map(form => `"${form}"`),
+        ]),
     ],
     literal: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
   }

@@ -5,9 +5,9 @@ import { attachmentsFTSConfig, mailsFTSConfig } from '../ftsIndexes.ts'
 import { matchAll, parseSearchTerms, splitSearchTerms } from '../ftsQuery.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import {
+  beginningOfForms,
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
-  stemsOf,
   termPattern,
   withoutQuotes,
 } from '../shared/searchTerms.ts'
@@ -23,6 +23,7 @@ import {
   mailsToRead,
   matchQueryOf,
   matchSql,
+  otherFormsOf,
   textExclusionClauses,
 } from './textClauses.ts'
 
@@ -37,6 +38,8 @@ const MOST_SCORED = 20_000
 /** Fewer matches are ranked at once; of more, first those that are no older than this. */
 const MOST_RANKED_AT_ONCE = 1_000
 const FIRST_RANKED_MS = 400 * 86_400_000
+/** So often more, a word as it was typed counts than each of its other forms. */
+const TYPED_BEFORE_OTHERS = 4
 /** Among the best matches, answers that only quote what was searched for come last. */
 const BEST_MATCHES = 60
 
@@ -193,7 +196,7 @@ function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
 /** Whether other endings could find more. */
 export function mayHaveOtherEndings(criteria: SearchCriteria): boolean {
   const { words } = parseSearchTerms((criteria.text ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH))
-  return shouldUseFTS(criteria) && words.some(word => stemsOf(word).length > 1)
+  return shouldUseFTS(criteria) && words.some(beginningOfForms)
 }
 
 /** Null for a text without any word. */
@@ -201,8 +204,8 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
   const { otherEndings } = criteria
   const { indexed, literal } = splitSearchTerms(text)
   const patterns = wordsOf(text).map(word => {
-    const spellings = otherEndings ? stemsOf(word) : [word]
-    return new RegExp(spellings.map(spelling => termPattern(spelling)).join('|'), 'giu')
+    const beginning = otherEndings && beginningOfForms(word)
+    return new RegExp(termPattern(beginning || word), 'giu')
   })
   if (indexed.length === 0 && literal.length === 0) return null
   const { params, bind } = newParams()
@@ -217,7 +220,7 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
     return { ...scanOf(parts, order), params, patterns, portion: mails ? Infinity : MAILS_SCANNED_AT_ONCE }
   }
 
-  const wider = otherEndings ? splitSearchTerms(text, true).indexed : indexed
+  const wider = otherEndings ? splitSearchTerms(text, await otherFormsOf(wordsOf(text))).indexed : indexed
   const { terms, mostScore, isCommon } = await weigh(indexed, wider, criteria)
   const isRanked = order === 'best' && !isCommon
   const query = matchQueryOf(matchAll(terms), criteria)
@@ -294,12 +297,15 @@ async function weigh(
   )
   const known = new Map(counts.map(count => [count.value, count]))
   const foundBy = (phrase: string) => known.get(phrase)!.found
-  const terms = withWholeWords.map(phrases => {
+  const terms = withWholeWords.map((phrases, at) => {
     const used = phrases.filter(phrase => {
       const { found, isFile } = known.get(phrase)!
       return found + isFile > 0 && !(phrases.includes(`${phrase}*`) && found === foundBy(`${phrase}*`))
     })
-    return used.length > 0 ? used : [phrases[0]!]
+    if (used.length === 0) return [phrases[0]!]
+    const isOtherForm = (phrase: string) => wider[at]!.includes(phrase) && !typed[at]!.includes(phrase)
+    const asTyped = used.some(isOtherForm) ? used.filter(phrase => !isOtherForm(phrase)) : []
+    return [...used, ...Array.from({ length: TYPED_BEFORE_OTHERS }, () => asTyped).flat()]
   })
   const most = Math.min(...terms.map(phrases => phrases.reduce((sum, phrase) => sum + foundBy(phrase), 0)))
   if (most <= MOST_RANKED_AT_ONCE) return { terms, isCommon: false }

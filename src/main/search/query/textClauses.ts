@@ -5,6 +5,7 @@ import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { matchAll, splitSearchTerms } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import {
+  beginningOfForms,
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
   spellingVariants,
@@ -57,6 +58,37 @@ export async function mailsToRead(terms: string[]): Promise<number[] | null> {
   return mails.map(({ pid }) => pid)
 }
 
+const MOST_MORE_LETTERS = 3
+const MOST_FORMS = 100
+
+/** Of longer words, those that begin alike and are not much longer: mostly the same with another ending. */
+export async function otherFormsOf(words: readonly string[]): Promise<Map<string, string[]>> {
+  const forms = new Map<string, string[]>()
+  for (const word of words) {
+    const beginning = beginningOfForms(word)
+    if (!beginning) continue
+    const found = await dbAsync.all<{ term: string }>(
+      `SELECT term FROM json_each(?) AS beginning CROSS JOIN mail_words
+       ON term >= beginning.value AND term < beginning.value || char(0x10ffff)
+       WHERE length(term) <= ? ORDER BY doc DESC LIMIT ${MOST_FORMS}`,
+      [JSON.stringify(piecesOf(beginning)), word.length + MOST_MORE_LETTERS],
+      { lane: 'search' },
+    )
+    forms.set(
+      word,
+      found.map(({ term }) => term),
+    )
+  }
+  return forms
+}
+
+/** The word as the index may hold it, or a part of it. */
+function piecesOf(word: string): string[] {
+  const spellings = [word, ...spellingVariants(word)].flatMap(form => [form, removeDiacritics(form)])
+  const pieces = [...new Set(spellings.map(form => form.toLowerCase()))]
+  return pieces.filter(piece => !pieces.some(other => other !== piece && piece.includes(other)))
+}
+
 /** One condition for each term: it occurs somewhere in what the index holds of the mail, or in the name of a file. */
 export function literalTermClauses(terms: string[], criteria: SearchCriteria, bind: Bind): string[] {
   return terms.map(term => {
@@ -78,11 +110,6 @@ export async function insideWordsClauses(
 ): Promise<string[]> {
   const wordsOf = (term: string) =>
     hasUnsegmentedScript(term) ? [] : (term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
-  const piecesOf = (word: string) => {
-    const spellings = [word, ...spellingVariants(word)].flatMap(form => [form, removeDiacritics(form)])
-    const pieces = [...new Set(spellings.map(form => form.toLowerCase()))]
-    return pieces.filter(piece => !pieces.some(other => other !== piece && piece.includes(other)))
-  }
   const pieces = [...new Set(terms.flatMap(wordsOf).flatMap(piecesOf))]
   const known = await dbAsync.all<{ term: string }>(
     `SELECT term FROM mail_words WHERE ${pieces.map(() => 'instr(term, ?) > 0').join(' OR ') || 'FALSE'}`,

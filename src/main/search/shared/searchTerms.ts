@@ -42,7 +42,7 @@ const JOINING_SCRIPTS = [
   { letter: /\p{Script=Hebrew}/u, article: /^ה/u, joined: 'ה ו וה ב ל מ מה ש שה כ' },
 ]
 const SHORTEST_STEM = 3
-const SHORTEST_WITH_ENDING = 5
+const SHORTEST_WITH_ENDING = 4
 const LONGEST_ENDING = 3
 
 export function stripFtsSyntax(text: string): string {
@@ -120,13 +120,13 @@ function joinedForms(term: string): string[] {
   return ['', ...script.joined.split(' ')].flatMap(beginning => forms.map(form => beginning + form))
 }
 
-/** The word, and what is left of a longer one without its last letters, the longest first. */
-export function stemsOf(word: string): string[] {
+/** What a word has in common with its other forms, such as "книг" of "книга". Null for a short one, or what is no word. */
+export function beginningOfForms(word: string): string | null {
   const composed = word.normalize('NFC')
+  const { length } = composed
   const isPlain = /^\p{L}+$/u.test(composed) && !JOINING_SCRIPTS.some(({ letter }) => letter.test(composed))
-  const letters = isPlain && composed.length >= SHORTEST_WITH_ENDING ? composed.length : 0
-  const endings = Math.min(LONGEST_ENDING, Math.floor(letters / 3))
-  return [word, ...Array.from({ length: endings }, (_, cut) => composed.slice(0, -1 - cut))]
+  if (!isPlain || length < SHORTEST_WITH_ENDING) return null
+  return composed.slice(0, -Math.min(LONGEST_ENDING, Math.max(1, Math.floor(length / 3))))
 }
 
 /** Without vowel signs and a joined article, where enough of the word is left. */
