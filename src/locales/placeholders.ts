@@ -323,6 +323,7 @@ export interface Placeholders {
   'compose.cryptoError.pgpUntrustedKeys': 'emails'
   'compose.cryptoError.pgpRevokedKeys': 'emails'
   'compose.cryptoError.pgpOwnKeyRejected': 'emails'
+  'compose.cryptoError.pgpUnfitKeys': 'emails'
   'compose.cryptoError.pgpExpiredKeys': 'emails'
   'compose.cryptoError.pgpFromMismatch': 'address'
   'compose.cryptoError.smimeFromMismatch': 'address'

@@ -100,7 +100,7 @@ async function resolvePgpRecipientKeys({
   if (problems.get(from) === 'expired') throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
   refuseFor('EXPIRED_KEYS', havingProblem('expired'))
   // Some keys are made for signing alone.
-  refuseFor('PGP_MISSING_KEYS', havingProblem('unfit'))
+  refuseFor('PGP_UNFIT_KEYS', havingProblem('unfit'))
   return keys
 }
 

@@ -315,7 +315,7 @@ test('what stands in the way of a protected mail is known before it is sent', as
   await importKey({ armored: gpg.publicKey('signs@example.org') })
   assert.deepEqual(await check('signs@example.org', { encrypt: true }), {
     ok: false,
-    error: 'PGP_MISSING_KEYS:signs@example.org',
+    error: 'PGP_UNFIT_KEYS:signs@example.org',
   })
 
   const fingerprint = gpg.createKey('home@example.org')

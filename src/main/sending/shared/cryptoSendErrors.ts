@@ -18,6 +18,7 @@ const CRYPTO_SEND_ERROR_CODES = {
   PGP_REVOKED_KEYS: ['compose.cryptoError.pgpRevokedKeys', 'emails'],
   PGP_OWN_KEY_REJECTED: ['compose.cryptoError.pgpOwnKeyRejected', 'emails'],
   PGP_OWN_KEY_EXPIRED: ['compose.cryptoError.pgpOwnKeyExpired'],
+  PGP_UNFIT_KEYS: ['compose.cryptoError.pgpUnfitKeys', 'emails'],
   EXPIRED_KEYS: ['compose.cryptoError.pgpExpiredKeys', 'emails'],
   SMIME_NO_SIGNING_CERT: ['smime.compose.noSigningCertConfigured'],
   SMIME_SIGNING_CERT_REVOKED: ['compose.cryptoError.smimeSigningCertRevoked'],

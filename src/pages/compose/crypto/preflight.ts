@@ -82,6 +82,7 @@ async function askAbout(error: string): Promise<Answer | null> {
     case 'PGP_MISSING_KEYS':
     case 'PGP_UNTRUSTED_KEYS':
     case 'PGP_REVOKED_KEYS':
+    case 'PGP_UNFIT_KEYS':
     case 'EXPIRED_KEYS':
     case 'SMIME_MISSING_CERTS':
     case 'SMIME_UNTRUSTED_CERTS': {

@@ -33,9 +33,12 @@ export const encryptedNotice: NoticeSource =
 export const unsignedNotice: NoticeSource =
   ({ mail }) =>
   () => {
-    const { pgp_status, pgp_signature_state: state, smime_status } = mail.value
+    const { pgp_status, pgp_signature_state: state, smime_status, crypto_content_status: status } = mail.value
+    const role = roleOf(mail.value)
+    // What the user has sent shows before its copy is opened, which tells.
+    if (role === 'drafts' || (role === 'sent' && status !== 'done')) return null
     const isSigned = smime_status === 'signed+encrypted' || (state !== null && state !== 'none')
-    if (!isDecrypted(pgp_status, smime_status) || isSigned || roleOf(mail.value) === 'drafts') return null
+    if (!isDecrypted(pgp_status, smime_status) || isSigned) return null
     return signatureNotice('missing', [])
   }
 

@@ -131,7 +131,7 @@ test('what is decided about a key that comes from a second address of somebody c
   await shows(`This email brought an OpenPGP key for ${home}`)
   await main.click('button', 'Reject key')
   await shows(`This email brought an OpenPGP key for ${home}`, false)
-  assert.deepEqual([await stateOf(work), await stateOf(home)], ['ok', 'missing'])
+  assert.deepEqual([await stateOf(work), await stateOf(home)], ['ok', 'unconfirmed'])
 
   await main.click('button', 'Import key')
   await main.click('button', 'Confirm key')
