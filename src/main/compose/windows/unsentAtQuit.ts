@@ -14,6 +14,7 @@ import { openComposeWindowFor } from './openComposeWindow.ts'
 const UNSENT = 'unsentAtQuit'
 /** Those whose windows were closed with the app. The next start says where they are. */
 const KEPT = 'keptAtQuit'
+const MOST_THAT_STAY = 2
 
 function pidsOf(key: string): number[] {
   const pids = settings().get(key)
@@ -61,7 +62,8 @@ export function tellOfKeptDrafts(): void {
         mailAccountId: revisionOfDraft(draftPid)!.accountId,
         subject: subjectOfDraft(draftPid) || t('outboxPanel.noSubject'),
         message: t('compose.window.keptInDrafts'),
-        stays: true,
+        // More would cover what the user came to read.
+        stays: drafts.length <= MOST_THAT_STAY,
       })
     }
   })
