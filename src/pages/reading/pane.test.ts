@@ -732,8 +732,8 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'Your train: Date: 5 June 2026 From: 9:30 To: 16:00 Please pay by Friday',
     ],
     [
-      'Your course:<p>Date: 5 June 2026<br>From: 9:30<br>To: 16:00<br>Subject: Maths<p>Please pay by Friday',
-      'Your course: Date: 5 June 2026 From: 9:30 To: 16:00 Subject: Maths Please pay by Friday',
+      'Dear all<p>From: 3 March<br>To: 10 March<br>Subject: Holiday<p>Tom answers for me',
+      'Dear all From: 3 March To: 10 March Subject: Holiday Tom answers for me',
     ],
     [
       'Antworten unten in Rot<p>Von: Eva<br>Gesendet: 3. März 2026<br>Betreff: Plan<p>Wann?<p style="color: red">Um neun',

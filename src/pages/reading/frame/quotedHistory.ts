@@ -37,8 +37,8 @@ const SAYS_WHO =
 /** An earlier mail may begin with the names of its sender, date, recipients and subject. */
 const HEADER_LINES = 5
 const MIN_HEADERS = 3
-/** As in "From: 9:30". */
-const TIME_ALONE = /[:：]\s*\d\d?[:.h]\d\d/
+/** As in "From: 9:30" and "From: 3 March". */
+const TIME = /[:：]\s*\d/
 const BREAKS_LINE =
   /^(?:address|article|blockquote|br|center|d[dlt]|div|h[1-6r]|li|[ou]l|p|pre|section|t(?:able|[dhr]))$/i
 
@@ -80,7 +80,7 @@ function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
   if (!isHeader(pieces[at]!)) return false
   const headers = pieces.slice(at, at + HEADER_LINES).filter(isHeader)
   const lines = headers.map(({ text }) => folded(text))
-  const sender = lines.findIndex(line => looksLikeSenderLine(line) && !TIME_ALONE.test(line))
+  const sender = lines.findIndex(line => looksLikeSenderLine(line) && !TIME.test(line))
   const isDateAbove = sender === 1 && /\d/.test(lines[0]!)
   const isAtStart = sender === 0 || isDateAbove || (sender > 0 && isDivider(pieces[at - 1]))
   return isAtStart && lines.length >= MIN_HEADERS && lines.slice(sender).some(looksLikeSubjectLine)
