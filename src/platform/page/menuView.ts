@@ -149,14 +149,16 @@ export function showMenu(
       openSubmenu(row, item, depth, true)
       rowsOf(levels[depth + 1])[0]?.focus()
     }
-    row.addEventListener('pointerenter', () => {
+    const hover = () => {
       row.focus()
       clearTimeout(hoverTimer)
       hoverTimer = window.setTimeout(() => {
         if (item.type === 'submenu' && item.enabled) openSubmenu(row, item, depth, false)
         else closeLevelsFrom(depth + 1)
       }, SUBMENU_DELAY_MS)
-    })
+    }
+    // A menu may open, or scroll, under a pointer that rests.
+    row.addEventListener('pointerenter', () => row.addEventListener('pointermove', hover, { once: true }))
     // Near an edge the menu opens under the pointer, whose right button is still down.
     row.addEventListener('pointerup', event => (event.button === 0 || wasPressed) && choose())
     row.addEventListener('choose', choose)
