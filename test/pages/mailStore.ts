@@ -65,6 +65,7 @@ export function mailAnswers(mails: Mail[]): Answers {
       return storedConversation(mails.filter(mail => mail.pid === pid || (id && mail.thread_id === id)))
     },
     'get-attachments-for-mailpid': () => [],
+    'bulk-scope-action:newest-pid': () => Math.max(...mails.map(({ pid }) => pid)),
     'group-selection:members': ({ keys, excludePids }) => ({
       rows: mails
         .filter(mail => keys.includes(mail.thread_id ?? '') && !excludePids?.includes(mail.pid))

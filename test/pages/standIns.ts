@@ -84,6 +84,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'get-list-body-states-for-pids': () => [],
     'prefetch-attachments-to-cache': () => 0,
     'mails:missing-pids': () => [],
+    'bulk-scope-action:newest-pid': () => Number.MAX_SAFE_INTEGER,
     'mail:folder-opened': () => 0,
     'outbox:count': () => ({ pending: 0, failed: 0 }),
     'outbox:list': () => [],

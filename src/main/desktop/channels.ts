@@ -11,6 +11,8 @@ export interface ThreadWindowPayload {
   contactEmail?: string | null
   /** Whose folder it was opened from: new mail that is written in the window leaves from there. */
   accountInView?: number
+  /** Set when a conversation is opened, and not one mail of it: an answer goes to the latest that was read. */
+  answersLatest?: boolean
 }
 
 export interface FileEntry {

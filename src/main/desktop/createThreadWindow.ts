@@ -28,7 +28,7 @@ export function createThreadWindow({
   mailPid,
   subject = null,
   contactEmail = null,
-  accountInView,
+  ...rest
 }: ThreadWindowPayload): AppWindow {
   const window = windows.create({
     ...THREAD_WINDOW_SIZE,
@@ -43,7 +43,7 @@ export function createThreadWindow({
 
   // Also after a crash, when the page is loaded again.
   window.page.on('did-finish-load', () =>
-    sendTo(window.page, 'init-thread-window-data', { mailPid, subject, contactEmail, accountInView }),
+    sendTo(window.page, 'init-thread-window-data', { mailPid, subject, contactEmail, ...rest }),
   )
   window.once('ready-to-show', () => {
     window.show()

@@ -26,6 +26,9 @@ let undo = Promise.withResolvers<void>()
 /** For the key that is pressed right behind "Send": it still comes to this window, and not to the one that counts down. */
 export const undoSend = () => undo.resolve()
 
+/** Tells the windows that show it which mail was answered. */
+const answered = new BroadcastChannel('answered')
+
 /**
  * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
  * with photos would be stored twice.
@@ -133,12 +136,18 @@ async function submit(submitted: SubmittedMail): Promise<void> {
     const scheduled = await window.smtpAPI.scheduleDelayedSend({ ...submitted, delaySeconds })
     if (!scheduled.ok) throw new Error(scheduled.error)
     void undo.promise.then(() => window.smtpAPI.cancelDelayedSend(scheduled.sendId))
+    tellAnswered(submitted)
     return closeWindow()
   }
   const outcome = await sendAtOnce(submitted)
   if (!outcome.ok) throw new Error(outcome.error)
   tellHowItWent(outcome)
+  tellAnswered(submitted)
   await closeWindow({ deletesDraft: !outcome.queued })
+}
+
+function tellAnswered({ inReplyTo, contentSourcePid }: SubmittedMail): void {
+  if (inReplyTo) answered.postMessage(contentSourcePid)
 }
 
 function tellHowItWent(outcome: SendOutcome & { ok: true }): void {

@@ -107,6 +107,7 @@ const anySelection = ({ leads }: CommandTarget) => leads.length > 0
 /** For what the main process cannot do to a whole view. */
 const someRows = (target: CommandTarget) => anySelection(target) && !target.wholeView
 const oneRow = (target: CommandTarget) => someRows(target) && target.leads.length === 1
+const oneToAnswer = (target: CommandTarget) => oneRow(target) && target.toAnswer !== null
 const hasUnread = ({ mails }: CommandTarget) => mails.some(mail => !mail.isSeen)
 const hasFlag = ({ mails }: CommandTarget) => mails.some(mail => mail.isFlagged)
 const hasPin = ({ mails }: CommandTarget) => mails.some(mail => mail.isPinned)
@@ -169,7 +170,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+R',
     place: 'answer',
     isOffered: target => !areDrafts(target),
-    isEnabled: oneRow,
+    isEnabled: oneToAnswer,
     run: target => compose('reply', withLatestRead(target)),
   },
   {
@@ -178,7 +179,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: ReplyAll,
     key: 'Mod+Shift+R',
     place: 'answer',
-    isEnabled: target => oneRow(target) && !areDrafts(target),
+    isEnabled: target => oneToAnswer(target) && !areDrafts(target),
     run: target => compose('replyall', withLatestRead(target)),
   },
   {
@@ -187,7 +188,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: Forward,
     key: 'Mod+L',
     place: 'answer',
-    isEnabled: oneRow,
+    isEnabled: oneToAnswer,
     run: target => compose('forward', withLatestRead(target)),
   },
   {
@@ -369,7 +370,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: CornerUpRight,
     place: 'passOn',
     isOffered: target => !allLieIn('drafts', target),
-    isEnabled: oneRow,
+    isEnabled: oneToAnswer,
     run: async target => redirect(await wholeLead(withLatestRead(target))),
   },
   {
@@ -408,8 +409,13 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'view',
     isOffered: target => !target.isOwnWindow,
     isEnabled: oneRow,
-    run: ({ leads: [lead], accountInView }) =>
-      window.windowAPI.openThreadWindow({ mailPid: lead!.pid, subject: lead!.subject, accountInView }),
+    run: ({ leads: [lead], accountInView, conversationPids, keepsMovedMails }) =>
+      window.windowAPI.openThreadWindow({
+        mailPid: lead!.pid,
+        subject: lead!.subject,
+        accountInView,
+        answersLatest: !keepsMovedMails && conversationPids?.length === 1,
+      }),
   },
   {
     id: 'sendTo',
@@ -428,7 +434,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: Printer,
     key: 'Mod+P',
     place: 'view',
-    isEnabled: oneRow,
+    isEnabled: oneToAnswer,
     run: async target =>
       (await import('#pages/reading/printing.ts')).printMail(withLatestRead(target).leads[0]!.pid),
   },

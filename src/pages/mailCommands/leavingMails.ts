@@ -6,18 +6,16 @@ import { onScopeDispose, shallowRef } from 'vue'
  */
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
 
-/** What the user has just taken back, until its rows are there or others have left. */
+/** What the user is taking back, until it is there or he has sent it off again. */
 export const returningPids = shallowRef<ReadonlySet<number>>(new Set())
 
-/** For an undo, which may have to wait before it knows what it brings back: others may leave meanwhile. */
-export function awaitReturn(pids: Promise<Iterable<number>>): void {
-  const awaited = new Set<number>()
-  returningPids.value = awaited
-  const name = (known: Iterable<number>) => {
-    if (returningPids.value === awaited) returningPids.value = new Set(known)
+export async function whileReturning<T>(pids: readonly number[], takeBack: () => Promise<T>): Promise<T> {
+  returningPids.value = new Set(pids)
+  try {
+    return await takeBack()
+  } finally {
+    returningPids.value = new Set()
   }
-  // Whoever undoes hears of the failure.
-  pids.then(name, () => {})
 }
 
 const SLOW_MOVE_MS = 1000
@@ -25,7 +23,9 @@ const SLOW_MOVE_MS = 1000
 const listeners = new Set<(gonePids: ReadonlySet<number>) => void>()
 
 export function markLeaving(pids: readonly number[]): void {
-  if (pids.length > 0) leavingPids.value = new Set([...leavingPids.value, ...pids])
+  if (pids.length === 0) return
+  returningPids.value = returningPids.value.difference(new Set(pids))
+  leavingPids.value = new Set([...leavingPids.value, ...pids])
 }
 
 /** Ends the wait for these mails: those that did not stay are gone. */

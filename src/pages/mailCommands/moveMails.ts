@@ -11,7 +11,7 @@ import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { leavingPids, markLeaving, settleLeaving } from './leavingMails.ts'
+import { leavingPids, markLeaving, returningPids, settleLeaving } from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { findMoved, noteMovesInSight } from './movesInSight.ts'
 import { readAgain } from './readAgain.ts'
@@ -210,7 +210,7 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   const target = await agreedTarget(selected)
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   // A key that is pressed twice, or a window of its own, may name mails that are on their way already.
-  const leaving = leavingPids.value
+  const leaving = leavingPids.value.difference(returningPids.value)
   const staysBehind = stayingMails(target)
   const goes = (mail: MailSummary) => takes(mail) && !leaving.has(mail.pid) && !staysBehind(mail)
   const leavesList = isDeletion || !target.keepsMovedMails
@@ -250,14 +250,14 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
 }
 
 /** Tells which mails stay in their folders when the others move. */
-export function stayingMails({ leads }: CommandTarget): (mail: MailSummary) => boolean {
+export function stayingMails({ leads, cameUnread }: CommandTarget): (mail: MailSummary) => boolean {
   const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
   const placeOf = (mail: MailSummary) => (liesWithOthers(mail) ? 'others' : roleOf(mail))
   return mail => {
     const place = placeOf(mail)
     // The row of a sender stands for several conversations.
     const shown = leadsByThread.get(mail.thread_id) ?? leads
-    return STAYING_ROLES.has(place) && !shown.some(lead => placeOf(lead) === place)
+    return cameUnread?.(mail) || (STAYING_ROLES.has(place) && !shown.some(lead => placeOf(lead) === place))
   }
 }
 

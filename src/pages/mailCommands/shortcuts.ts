@@ -5,6 +5,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
 import { commandById, MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
+import { undoBegun } from './undoSteps.ts'
 
 /** The keys that cannot be changed. */
 export const FIXED_KEYS = [
@@ -59,7 +60,7 @@ export const isQuitKey = (event: KeyboardEvent): boolean => pressedKey(event) ==
  * For the `keydown` of a window's outermost element, never of `window`: the main window
  * stays mounted behind the lock screen. Keys typed into a dialog or a menu are theirs, as are most of those in a field.
  */
-export function runShortcut(event: KeyboardEvent, target: CommandTarget): void {
+export function runShortcut(event: KeyboardEvent, target: () => CommandTarget): void {
   const element = event.target as HTMLElement | null
   const pressed = pressedKey(event)
   if (event.defaultPrevented && !TAKEN_BEFORE.test(pressed)) return
@@ -71,7 +72,7 @@ export function runShortcut(event: KeyboardEvent, target: CommandTarget): void {
   if (commands.length === 0) return
   // Also when nothing applies, or the browser would take the key for a reload or a new window.
   event.preventDefault()
-  if (!event.repeat) commands.some(command => runCommand(command, target))
+  if (!event.repeat) void undoBegun.then(() => commands.some(command => runCommand(command, target())))
 }
 
 /** For the application menu, whose key also works while a file is open over the mail. */

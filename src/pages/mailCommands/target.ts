@@ -11,14 +11,16 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 export interface CommandTarget {
   /** One mail for each selected row: the one that the row shows. */
   leads: readonly MailSummary[]
-  /** What an answer is for, in the open conversation; else that is the one that the row shows. */
-  toAnswer?: MailSummary
+  /** What an answer is for, in the open conversation; null when that is gone. Else it is the one that the row shows. */
+  toAnswer?: MailSummary | null
   /** All that the rows stand for, as far as the page holds it. */
   mails: readonly MailSummary[]
   /** One mail for each row that shows a whole conversation. Tags go to all its mails, also in other folders. */
   conversationPids?: readonly number[]
   /** Loads the further mails of the rows' groups; null when the user does not want them touched after all. */
   loadRest?(): Promise<MailSummary[] | null>
+  /** Tells of mail that has come since the user chose these, and that he has not read: it stays when the others go. */
+  cameUnread?(mail: MailSummary): boolean
   /** `loadRest` may ask the user first. */
   mayAsk?: boolean
   /** The list shows a mail wherever it lies, as that of a tag does. */

@@ -8,7 +8,7 @@ import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
-import { awaitReturn, settleLeaving, shownUntil } from './leavingMails.ts'
+import { settleLeaving, shownUntil, whileReturning } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
@@ -147,8 +147,8 @@ function showUndoNotice(
   const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))
   const takeAllBack = async () => {
     isUndone = true
-    awaitReturn(ended.then(origins => origins.map(mail => mail.pid)))
-    const areBack = await Promise.all(departed.map(takeBack))
+    const pids = departed.flatMap(({ mails }) => mails.map(mail => mail.pid))
+    const areBack = await whileReturning(pids, () => Promise.all(departed.map(takeBack)))
     return !areBack.includes(false) && whereNow((await ended).map(mail => idNow(mail.mailbox_id)))
   }
   const step = addUndoStep(message, takeAllBack, mailName, handedOverAs)

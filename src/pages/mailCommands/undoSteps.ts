@@ -48,6 +48,9 @@ export function addHandedOverStep(): string {
   return name
 }
 
+/** Settled once it is known what the undo that was asked for brings back: until then, the next key can't mean that. */
+export let undoBegun: Promise<unknown> = Promise.resolve()
+
 export const canUndo = computed(() => steps.value.length > 0 || coming.value.length > 0)
 
 /**
@@ -56,9 +59,14 @@ export const canUndo = computed(() => steps.value.length > 0 || coming.value.len
  */
 export async function undoLatest(): Promise<void> {
   if (undoingId !== undefined && returningPids.value.size > 0) return
+  const begun = Promise.withResolvers<void>()
+  undoBegun = begun.promise
   // A command that has read its mails may go on to something else that is waited for.
   while (coming.value.length > 0) await Promise.allSettled(coming.value)
-  await undo(steps.value.at(-1))
+  const undone = undo(steps.value.at(-1))
+  // By then the list has heard of it.
+  setTimeout(begun.resolve)
+  await undone
 }
 
 /** For a command that offers its step as soon as the reading has ended. */

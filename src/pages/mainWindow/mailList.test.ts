@@ -256,7 +256,8 @@ test('who has moved a further mail before a slow undo brings one back stays wher
   for (const [key, selected] of [
     ['ArrowDown', '1'],
     ['Control+e', '2'],
-    ['Control+z', '2'],
+    ['Control+z', '1'],
+    ['ArrowDown', '2'],
     ['Delete', '3'],
   ] as const) {
     await page.press(key)
@@ -272,6 +273,103 @@ test('who has moved a further mail before a slow undo brings one back stays wher
   await page.push('sidebar-counts-changed')
   await page.lists('1 3 4')
   await page.selects('3')
+})
+
+test('a key right behind an undo means what that brings back, and not the mail that followed it', async t => {
+  const mails = mailsUpTo(3)
+  const back = Promise.withResolvers<void>()
+  const page = await openWith(t, mails, {
+    async 'move-messages-to-trash-mailbox'() {
+      mails[0] = listMail(1, { mailbox_id: '1-Trash' })
+      return true
+    },
+    async 'move-messages-to-mailbox'() {
+      await back.promise
+      mails[0] = listMail(1)
+      return true
+    },
+    'move-messages-to-archive-mailbox': () => true,
+  })
+  await page.press('ArrowDown')
+  await page.press('Delete')
+  await page.selects('2')
+  await page.push('sidebar-counts-changed')
+  await page.press('Control+z')
+  await page.press('Control+e')
+  await page.selects('2')
+  back.resolve()
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1])
+})
+
+test('a key right behind an undo means the message of a conversation that it brings back', async t => {
+  const mails = [1, 2, 3].map(pid => listMail(pid, { thread_id: 't' }))
+  const page = await openWith(t, mails, {
+    'move-messages-to-trash-mailbox'() {
+      mails[1] = listMail(2, { thread_id: 't', mailbox_id: '1-Trash' })
+      return true
+    },
+    'move-messages-to-mailbox'() {
+      mails[1] = listMail(2, { thread_id: 't' })
+      return true
+    },
+    'move-messages-to-archive-mailbox': () => true,
+  })
+  await page.press('ArrowDown')
+  const message = `document.querySelector('.pane article[data-pid="2"]')`
+  await page.until(message)
+  await page.evaluate(`${message}.querySelector('h3 button').click()`)
+  await page.until(`${message}.matches('[aria-current]')`)
+  await page.press('Delete')
+  await page.push('refresh-all-mail-data-from-db')
+  await page.until(`!${message}`)
+  for (const key of ['Control+z', 'Control+e']) await page.press(key)
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [2])
+})
+
+test('mail that comes in right before a key stays, and the next row opens', async t => {
+  const mails = [listMail(1, { thread_id: 't' }), listMail(2, { thread_id: 't' }), listMail(3)]
+  const page = await openWith(t, mails, { 'move-messages-to-archive-mailbox': () => true })
+  await page.press('ArrowDown')
+  await page.until('document.querySelectorAll(".pane article").length === 2')
+  mails.unshift(listMail(4, { thread_id: 't', flags: [], date: Date.UTC(2025, 5, 1) }))
+  await page.push('sidebar-counts-changed')
+  await page.lists('4 3')
+  await page.press('Control+e')
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 2])
+  await page.lists('4 3')
+  await page.selects('3')
+})
+
+test('behind what another device has filed, a key means nothing until the user has chosen again', async t => {
+  const mails = [1, 2, 3, 4, 5].map(pid => listMail(pid, pid < 4 ? { thread_id: 't' } : {}))
+  const moved: number[][] = []
+  const move = (pids: number[]) => moved.push(pids) > 0
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': move,
+    'move-messages-to-trash-mailbox': move,
+  })
+  await page.press('ArrowDown')
+  const message = `document.querySelector('.pane article[data-pid="2"]')`
+  await page.until(message)
+  await page.evaluate(`${message}.querySelector('h3 button').click()`)
+  await page.until(`${message}.matches('[aria-current]')`)
+  mails.splice(1, 1)
+  await page.push('sidebar-counts-changed')
+  await page.push('refresh-all-mail-data-from-db')
+  await page.until(`!${message}`)
+  for (const key of ['Delete', 'Control+e', 'Control+r']) await page.press(key)
+
+  mails.splice(0, 2)
+  await page.push('sidebar-counts-changed')
+  await page.lists('4 5')
+  await page.until(`document.querySelector('.pane').innerText.includes('No conversation open')`)
+  for (const key of ['Delete', 'Control+e', 'Control+r']) await page.press(key)
+  await page.press('ArrowDown')
+  await page.selects('4')
+  await page.press('Delete')
+  await page.selects('5')
+  assert.deepEqual(moved, [[4]])
+  assert.ok(!page.calls.some(([channel]) => channel.includes('compose')))
 })
 
 test('an undo selects what was selected, once all of it is back, and opens nothing else', async t => {
@@ -308,7 +406,7 @@ test('an undo selects what was selected, once all of it is back, and opens nothi
   await page.selects('3')
   await page.press('Control+z')
   await page.lists('1 3 4 5 6')
-  await page.selects('3')
+  await page.selects('1')
   slow.resolve()
   await page.lists('1 2 3 4 5 6')
   await page.selects('1 2')

@@ -1,43 +1,83 @@
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { KnownMessages } from '#main/foundation/mails/groupKeys.ts'
 import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
-import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import { leavingPids, returningPids } from '#pages/mailCommands/leavingMails.ts'
 import type { Conversation } from './conversation.ts'
+
+// A command means what the user saw and chose. What went by itself leaves nothing chosen, and what came by itself is not
+// meant until it was read.
 
 /** The conversation that the window shows. */
 export const shownConversation = shallowRef<Conversation | null>(null)
 
-const chosenPid = ref<number | null>(null)
+/** The message that the user clicked, opened or went into last. It may be gone by now. */
+const choice = shallowRef<ConversationMail | null>(null)
+/** Those whose place a neighbour has taken since. An undo gives it back. */
+let sentOff: readonly ConversationMail[] = []
+
+/** What an answer is for while no message is chosen: the mail that was opened, or a later one that was read here since. */
+const readLast = shallowRef<ConversationMail | null>(null)
+let answersLatest = false
+/** What was there when the conversation was opened, and what was read here since. */
+let metPids = new Set<number>()
 
 const messagesOf = (conversation: Conversation | null): ConversationMail[] =>
   conversation?.entries.flatMap(({ mail }) => mail ?? []) ?? []
 
-/**
- * When the chosen message leaves, its neighbour takes its place: the next command must not take all the others. Nor is it
- * meant for the user's own answer, while there are others in the folder.
- */
-function chosenOrNeighbour(
+/** Another device may have filed it, which gave it a new row. */
+function findAgain(
+  message: ConversationMail | null,
   messages: readonly ConversationMail[],
-  isThere: (mail: ConversationMail) => boolean,
-): ConversationMail | undefined {
-  const at = messages.findIndex(({ pid }) => pid === chosenPid.value)
-  if (at < 0) return undefined
-  const nearest = (isMeant: (mail: ConversationMail) => boolean) =>
-    messages.slice(at).find(isMeant) ?? messages.slice(0, at).findLast(isMeant)
-  const folder = messages[at]!.mailbox_id
-  return nearest(mail => isThere(mail) && mail.mailbox_id === folder) ?? nearest(isThere)
+): ConversationMail | null {
+  if (!message) return null
+  const known = new KnownMessages([message])
+  return (
+    messages.find(({ pid }) => pid === message.pid) ?? messages.find(mail => known.hasCopyOf(mail)) ?? null
+  )
 }
 
-/** The message of the conversation that the user clicked, opened or went into last. Commands act on it alone. */
-export const chosenMessage = computed(() =>
-  chosenOrNeighbour(messagesOf(shownConversation.value), ({ pid }) => !leavingPids.value.has(pid)),
+/**
+ * When the user's own command takes the chosen message away, its neighbour takes its place: the next command must not take
+ * all the others. Nor is it meant for the user's own answer, while there are others in the folder.
+ */
+export const chosenMessage = computed(() => {
+  const messages = messagesOf(shownConversation.value)
+  const message = findAgain(choice.value, messages)
+  const isThere = ({ pid }: ConversationMail) => !leavingPids.value.has(pid) || returningPids.value.has(pid)
+  if (!message) return choice.value && returningPids.value.has(choice.value.pid) ? choice.value : null
+  if (isThere(message)) return message
+  const at = messages.indexOf(message)
+  const nearest = (isMeant: (mail: ConversationMail) => boolean) =>
+    messages.slice(at).find(isMeant) ?? messages.slice(0, at).findLast(isMeant)
+  return nearest(mail => isThere(mail) && mail.mailbox_id === message.mailbox_id) ?? nearest(isThere) ?? null
+})
+watch(
+  chosenMessage,
+  message => {
+    if (!message) return
+    if (choice.value && choice.value.pid !== message.pid) sentOff = [...sentOff, choice.value]
+    choice.value = message
+  },
+  { flush: 'sync' },
 )
+watch(returningPids, pids => {
+  const returning = sentOff.find(({ pid }) => pids.has(pid))
+  if (!returning) return
+  sentOff = sentOff.filter(mail => mail !== returning)
+  choice.value = returning
+})
 
 /** What an answer quotes. */
-export const messageToAnswer = computed(() => chosenMessage.value ?? shownConversation.value?.toAnswer)
+export const messageToAnswer = computed(() =>
+  choice.value ? chosenMessage.value : findAgain(readLast.value, messagesOf(shownConversation.value)),
+)
 
-/** With its other copies in the folder, as when it came directly and by a list: they show as one message. */
+/**
+ * Commands act on these alone; null means the whole conversation. With its other copies in the folder, as when it came
+ * directly and by a list: they show as one message.
+ */
 export const chosenMails = computed(() => {
+  if (!choice.value) return null
   const message = chosenMessage.value
   if (!message) return []
   const known = new KnownMessages([message])
@@ -46,18 +86,34 @@ export const chosenMails = computed(() => {
   return [message, ...(shownConversation.value?.copies.filter(isCopy) ?? [])]
 })
 
-watch(chosenMessage, mail => mail && chooseMessage(mail.pid), { flush: 'sync' })
-watch(
-  shownConversation,
-  (now, before) => {
-    const pids = new Set(messagesOf(now).map(({ pid }) => pid))
-    if (chosenPid.value === null || pids.has(chosenPid.value)) return
-    chooseMessage(chosenOrNeighbour(messagesOf(before), ({ pid }) => pids.has(pid))?.pid ?? null)
-  },
-  { flush: 'sync' },
-)
-
-/** Null lets commands act on the whole conversation again. */
+/** Null lets commands act on the whole conversation again, as it is now. */
 export function chooseMessage(pid: number | null): void {
-  chosenPid.value = pid
+  const message = messagesOf(shownConversation.value).find(mail => mail.pid === pid)
+  sentOff = []
+  if (message || pid === null) choice.value = message ?? null
+  if (message) metPids.add(message.pid)
+  if (!choice.value && !messageToAnswer.value) readLast.value = shownConversation.value?.opened ?? null
 }
+
+// Once it is answered, the conversation is meant again.
+new BroadcastChannel('answered').addEventListener('message', ({ data }) => {
+  if (data === choice.value?.pid) chooseMessage(null)
+})
+
+/** With `answersLatest`, an answer goes to what has come in since, once it was read. */
+export function noteOpened(conversation: Conversation, options: { answersLatest: boolean }): void {
+  readLast.value = conversation.opened
+  answersLatest = options.answersLatest && conversation.isReadAsWhole
+  metPids = new Set(conversation.stored.map(({ pid }) => pid))
+}
+
+export function noteRead(mails: readonly ConversationMail[]): void {
+  const newPids = new Set(mails.map(({ pid }) => pid)).difference(metPids)
+  const latest = messagesOf(shownConversation.value).findLast(({ pid }) => newPids.has(pid))
+  if (answersLatest && latest && latest.date >= readLast.value!.date) readLast.value = latest
+  metPids = metPids.union(newPids)
+}
+
+/** False for mail that has come into the open conversation, and that nobody has read yet. */
+export const hasMet = ({ pid, isSeen }: { pid: number; isSeen: boolean }): boolean =>
+  isSeen || metPids.has(pid)

@@ -7,7 +7,6 @@ import { turn } from '#pages/composables/turns.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import { isShownEvent } from './history/eventText.ts'
-import { readingSettings } from './settings.ts'
 import { readTextEarly } from './useMessageBody.ts'
 
 /** The text of hundreds of mails: taken, sorted and drawn in one go, it would hold up whatever is typed. */
@@ -25,8 +24,6 @@ export type WholeMails = ReadonlyMap<number, Mail>
 export interface Conversation {
   /** The mail that was asked for. */
   opened: ConversationMail
-  /** What an answer quotes, unless the user has chosen a message: that mail, or a later one that was read here since. */
-  toAnswer: ConversationMail
   /** All that is stored of it, shown or not. */
   stored: ConversationMail[]
   /** Every stored copy of its messages, but no reactions that another account holds. */
@@ -90,7 +87,6 @@ export async function loadConversation(
   const unread = isReadAsWhole ? firstOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
   return {
     opened,
-    toAnswer: (isReadAsWhole && latestReadHere(entries, opened, before)) || opened,
     stored,
     copies: copies.filter(copy => !copy.is_reaction || copy.mail_account_id === opened.mail_account_id),
     entries,
@@ -102,17 +98,6 @@ export async function loadConversation(
         ? new Map([...openedMail, ...(await loadWholeMails(unread.map(mail => mail.pid)))])
         : openedMail,
   }
-}
-
-/** Without a time after which mail counts as read, what has come is taken for read. */
-function latestReadHere(entries: readonly Entry[], opened: ConversationMail, before?: Conversation | null) {
-  const mode = useSetting(readingSettings.markAsReadMode).value
-  const isReadUnmarked = mode === 'click' || mode === 'manual'
-  const cameUnread = new Set(before?.stored.filter(mail => !mail.isSeen).map(mail => mail.pid))
-  const wasRead = ({ pid, isSeen }: ConversationMail) =>
-    isSeen ? cameUnread.has(pid) || pid === before?.toAnswer.pid : isReadUnmarked
-  const later = entries.slice(entries.findIndex(({ mail }) => mail === opened))
-  return later.findLast(({ mail }) => mail && wasRead(mail))?.mail
 }
 
 async function isGroupedWithConversation(mail: ConversationMail): Promise<boolean> {

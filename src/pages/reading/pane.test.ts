@@ -1232,7 +1232,7 @@ test('a key means the message that the keyboard has gone into, and the next one 
   }
 })
 
-test('an answer is for the newest mail that was read, and the pane shows which', async () => {
+test('an answer is for the newest mail that was read here, and the pane shows which', async () => {
   const opened: ComposePayload[] = []
   const page = await openFolder(['The question', 'A correction'], {
     'open-compose-mail-window'(payload) {
@@ -1248,13 +1248,13 @@ test('an answer is for the newest mail that was read, and the pane shows which',
   await frameShows(page, 'The question')
   const isFor = (pid: number) => `document.querySelector('[data-pid="${pid}"] > .to-answer')`
 
+  await page.evaluate('window.isInFront = false, document.hasFocus = () => isInFront')
   correction.run('1:plan')
   await page.push('refresh-all-mail-data-from-db')
   await frameShows(page, 'A correction')
   await page.until(isFor(1))
   await page.click('button', 'Reply')
-  db.exec(`UPDATE mails SET flags = '["seen"]'`)
-  await page.push('refresh-all-mail-data-from-db')
+  await page.evaluate('isInFront = true')
   // Nobody asks it of the last one.
   await page.until(`!${isFor(1)}`)
   for (const name of ['Reply', 'Forward']) await page.click('button', name)
@@ -1267,6 +1267,26 @@ test('an answer is for the newest mail that was read, and the pane shows which',
       ['forward', 2],
     ],
   )
+})
+
+test('who opens an older mail answers that one, though the later ones are read with it', async () => {
+  await openFolder(['The question', 'An answer', 'Another'], {}, '[]')
+  const own = await pages.open({ route: 'thread-window', answers: FROM_DATABASE })
+  await own.push('init-thread-window-data', { mailPid: 1, subject: '', contactEmail: '' })
+  const callsOf = (name: string) => own.calls.filter(([channel]) => channel === name).length
+  await eventually(() => callsOf('set-mails-as-seen-or-unseen') > 0, 'they count as read')
+  db.exec(`UPDATE mails SET flags = '["seen"]'`)
+  await own.push('refresh-all-mail-data-from-db')
+  await own.until(`!document.querySelector('.unread')`)
+  await own.evaluate('new Promise(resolve => setTimeout(resolve, 500))')
+  assert.ok(await own.evaluate(`document.querySelector('[data-pid="1"] > .to-answer') !== null`))
+
+  // A clicked one is meant until its answer has left.
+  await own.evaluate(`document.querySelector('[data-pid="2"] h3').click()`)
+  await own.until(`document.querySelector('[data-pid="2"][aria-current] > .to-answer')`)
+  await own.evaluate(`new BroadcastChannel('answered').postMessage(2)`)
+  await own.until(`document.querySelector('[data-pid="1"]:not([aria-current]) > .to-answer')`)
+  await own.close()
 })
 
 test('a key means the closed message that the keyboard has gone on to', async () => {

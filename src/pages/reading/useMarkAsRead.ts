@@ -3,6 +3,7 @@ import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { entrance } from '#pages/entrance.ts'
+import { noteRead } from './chosenMessage.ts'
 import { readingSettings } from './settings.ts'
 
 const SIGHT_CHECK_MS = 1000
@@ -23,17 +24,19 @@ export function useMarkAsRead(
   const waiting = new Set<number>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function mark(): void {
+  function look(marks = marksByItself()): void {
     clearTimeout(timer)
-    const unread = shown().filter(mail => waiting.has(mail.pid) && mail.awaitsReading)
     const isInSight = mailsInSight()
-    const { later = [], now: mails = [] } = Object.groupBy(unread, mail =>
-      isInSight(mail) ? 'now' : 'later',
+    const { later = [], now = [] } = Object.groupBy(
+      shown().filter(mail => waiting.has(mail.pid)),
+      mail => (isInSight(mail) ? 'now' : 'later'),
     )
+    noteRead(now)
+    const mails = now.filter(mail => mail.awaitsReading)
     waiting.clear()
-    for (const { pid } of later) waiting.add(pid)
-    if (later.length > 0 && marksByItself()) timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
-    if (mails.length === 0) return
+    for (const { pid } of marks ? later : [...later, ...mails]) waiting.add(pid)
+    if (later.length > 0) timer = setTimeout(lookWhenInFront, SIGHT_CHECK_MS)
+    if (!marks || mails.length === 0) return
     window.emailAPI
       .setMailsAsSeenOrUnseen(
         'seen',
@@ -46,9 +49,9 @@ export function useMarkAsRead(
   }
 
   /** Asks again and again: the window gets no event when the focus returns into a mail's frame. */
-  function markWhenInFront(): void {
-    if (document.hasFocus()) mark()
-    else timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
+  function lookWhenInFront(): void {
+    if (document.hasFocus()) look()
+    else timer = setTimeout(lookWhenInFront, SIGHT_CHECK_MS)
   }
 
   // Nobody reads what arrives behind the lock screen, or what opens or joins by itself while the user is elsewhere.
@@ -61,15 +64,15 @@ export function useMarkAsRead(
         known.add(mail.pid)
         if (mail.awaitsReading) waiting.add(mail.pid)
       }
-      if (!added.some(mail => mail.awaitsReading) || !marksByItself()) return
+      if (!added.some(mail => mail.awaitsReading)) return
       clearTimeout(timer)
-      timer = setTimeout(isOpenedByUser ? mark : markWhenInFront, delaySeconds.value * 1000)
+      timer = setTimeout(isOpenedByUser ? look : lookWhenInFront, delaySeconds.value * 1000)
     },
     { immediate: true },
   )
   onScopeDispose(() => clearTimeout(timer))
 
   return () => {
-    if (mode.value === 'click' || mode.value === 'both') mark()
+    if (mode.value === 'click' || mode.value === 'both') look(true)
   }
 }

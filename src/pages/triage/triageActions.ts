@@ -11,7 +11,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { awaitReturn, markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
+import { markLeaving, settleLeaving, shownUntil, whileReturning } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
 import {
@@ -88,7 +88,7 @@ export async function askAndSnooze(
  * Of a conversation, the mails in the folder of the one that its row shows. Where that is the user's own answer, those
  * that it answers are meant: in the inbox, if any are left there.
  */
-function meantBySnooze({ leads }: CommandTarget, mails: readonly MailSummary[]): MailSummary[] {
+function meantBySnooze({ leads, cameUnread }: CommandTarget, mails: readonly MailSummary[]): MailSummary[] {
   const stays = (mail: MailSummary) => liesWithOthers(mail) || STAYING_ROLES.has(roleOf(mail))
   const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
   return [...Map.groupBy(mails, mail => mail.thread_id)].flatMap(([threadId, conversation]) => {
@@ -98,7 +98,7 @@ function meantBySnooze({ leads }: CommandTarget, mails: readonly MailSummary[]):
     if (others.length > 0 && shown.every(stays))
       shown = [others.find(mail => roleOf(mail) === 'inbox') ?? others[0]!]
     const folders = new Set(shown.map(mail => mail.mailbox_id))
-    return conversation.filter(mail => folders.has(mail.mailbox_id))
+    return conversation.filter(mail => folders.has(mail.mailbox_id) && !cameUnread?.(mail))
   })
 }
 
@@ -155,9 +155,10 @@ export async function snooze(
   }
   markLeaving(leaving)
   const takeBack = async () => {
-    awaitReturn(scheduled.then(() => snoozed))
-    await shownUntil(leaving, scheduled)
-    await undoSnooze(snoozed, await earlier, inSnoozed)
+    await whileReturning(leaving, async () => {
+      await shownUntil(leaving, scheduled)
+      await undoSnooze(snoozed, await earlier, inSnoozed)
+    })
     return whereNow(mails.map(mail => mail.mailbox_id))
   }
   // At once, or an undo that comes early would take back what was done before.
@@ -170,10 +171,7 @@ export async function snooze(
 export function takeOverSnoozes(): void {
   useEvent('offer-undo', done => {
     if (!('snoozedPids' in done)) return
-    const takeBack = () => {
-      awaitReturn(Promise.resolve(done.snoozedPids))
-      return undoSnooze(new Set(done.snoozedPids))
-    }
+    const takeBack = () => undoSnooze(new Set(done.snoozedPids))
     addUndoStep(done.message, takeBack, undefined, done.handedOverAs)
   })
 }

@@ -8,7 +8,7 @@ import { correspondentOf } from './rowContent.ts'
 import {
   canSelectWholeView,
   cursorKey,
-  indexOfKey,
+  cursorPlace,
   selectedKeys,
   selectLoadedRows,
   selectRow,
@@ -23,7 +23,7 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
   const withMod = event.ctrlKey || event.metaKey
   const { groups } = groupedList.value
   const last = groups.length - 1
-  const at = indexOfKey(cursorKey.value)
+  const at = cursorPlace()
   const page = Math.max(rowsInSight - 1, 1)
   const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
   // The first arrow takes the row that the keyboard is on, if nothing is selected yet.

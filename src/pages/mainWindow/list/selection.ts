@@ -1,4 +1,5 @@
 import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { guarded } from '#main/foundation/failures.ts'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { paced } from '#pages/composables/paced.ts'
@@ -12,6 +13,7 @@ import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
 import {
   chooseMessage,
   chosenMails,
+  hasMet,
   messageToAnswer,
   shownConversation,
 } from '#pages/reading/chosenMessage.ts'
@@ -38,10 +40,17 @@ const MAX_SELECTED_ROWS = 5000
 const FEW_ROWS = 250
 const RECOUNT_GAP_MS = 500
 
+/** Told by the newest mail that was stored then: what came later has a higher number. */
+interface Moment {
+  newestPid: number
+}
+
 /** Rows are known by their group keys, which outlast every reload. */
 export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
-/** The row that the keyboard is on. */
+/** The row that the user has put the keyboard on. */
 export const cursorKey = ref<string | null>(null)
+/** From here the arrow keys go on when that row has vanished. No command means it: the user has not chosen it. */
+let keyToGoOnFrom: string | null = null
 export const wholeView = shallowRef<WholeView | null>(null)
 /** Where a range begins. */
 let anchorKey: string | null = null
@@ -50,15 +59,31 @@ let anchorKey: string | null = null
  * that is left of several, which nobody has opened.
  */
 const openedPid = ref<number | null>(null)
-/** The mails of selected rows that have left since the user last chose a row. */
-let leftPids: ReadonlySet<number> = new Set()
+/** When the user chose his rows. */
+let chosenAt: Moment = { newestPid: Number.POSITIVE_INFINITY }
+/** The rows that the user has sent off since he last chose one, by their keys. */
+let leftRows: ReadonlyMap<string, MailGroup<ListRow>> = new Map()
+/** Those of them that an undo is bringing back. They are selected before the list has them again. */
+const comingRows = shallowRef<typeof leftRows>(new Map())
 
 export const indexOfKey = (key: string | null): number => placeOfKey(groupedList.value, key)
 
+export function cursorPlace(): number {
+  const at = indexOfKey(cursorKey.value)
+  // A row that an undo is bringing back will stand before the one that followed it.
+  return at >= 0 ? at : indexOfKey(keyToGoOnFrom) - (cursorKey.value === null ? 0 : 1)
+}
+
 export const selectedGroups = computed(() => {
   const { groups } = groupedList.value
-  const places = [...selectedKeys.value].map(indexOfKey).filter(at => at >= 0)
-  return places.sort((a, b) => a - b).map(at => groups[at]!)
+  const [coming, there] = [true, false].map(isComing =>
+    [...selectedKeys.value].filter(key => comingRows.value.has(key) === isComing),
+  )
+  const places = there!.map(indexOfKey).filter(at => at >= 0)
+  return [
+    ...coming!.map(key => comingRows.value.get(key)!),
+    ...places.sort((a, b) => a - b).map(at => groups[at]!),
+  ]
 })
 
 export const selectedCount = computed(() => wholeView.value?.count ?? selectedKeys.value.size)
@@ -78,13 +103,14 @@ export const openedSender = computed(() => {
 
 /** What commands act on: the selected rows, or of an opened conversation the message that was clicked. */
 const groupsToActOn = computed((): readonly MailGroup[] => {
-  const mails = openedMail.value ? chosenMails.value : []
-  return mails[0] ? [{ key: SINGLE_GROUP_KEY_PREFIX + mails[0].pid, mails }] : selectedGroups.value
+  const mails = openedMail.value ? chosenMails.value : null
+  if (!mails) return selectedGroups.value
+  return mails[0] ? [{ key: SINGLE_GROUP_KEY_PREFIX + mails[0].pid, mails }] : []
 })
 
 export const selectionTarget = computed(
   (): CommandTarget => ({
-    ...targetOf(groupsToActOn.value),
+    ...targetOf(groupsToActOn.value, chosenAt),
     wholeView: wholeView.value ?? undefined,
   }),
 )
@@ -109,14 +135,26 @@ export const selectLoadedRows = (): void => select(groupedList.value.groups.map(
 
 export const clearSelection = (): void => select([])
 
-function select(keys: Iterable<string>): void {
+function select(keys: Iterable<string>, coming: typeof leftRows = new Map()): void {
   selectedKeys.value = new Set(keys)
   wholeView.value = null
-  leftPids = new Set()
+  leftRows = new Map()
+  comingRows.value = coming
+  chosenAt = thisMoment()
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
 }
+
+function thisMoment(): Moment {
+  const moment = { newestPid: Number.POSITIVE_INFINITY }
+  void guarded('The newest mail is not known:', async () => {
+    moment.newestPid = await window.emailAPI.bulkScopeNewestPid()
+  })
+  return moment
+}
+
+const hasComeUnread = (mail: MailSummary, since: Moment) => mail.pid > since.newestPid && !hasMet(mail)
 
 /** Returns the way back to the selected rows, and to the mail that is open, once their view is opened again. */
 export function rememberPlace(): () => Promise<void> {
@@ -199,7 +237,7 @@ async function loadRows(query: typeof shownQuery.value): Promise<CommandTarget> 
   return targetOf(groupedList.value.groups)
 }
 
-export function targetOf(groups: readonly MailGroup[]): CommandTarget {
+export function targetOf(groups: readonly MailGroup[], chosen = thisMoment()): CommandTarget {
   const view = shownQuery.value?.view.scope
   const openedHere = shownConversation.value?.opened.pid
   const isOpen = groups.length === 1 && groups[0]!.mails.some(({ pid }) => pid === openedHere)
@@ -214,6 +252,7 @@ export function targetOf(groups: readonly MailGroup[]): CommandTarget {
     mails: groups.flatMap(group => group.mails),
     conversationPids: groups.flatMap(({ key, mails: [mail] }) => (key === mail!.thread_id ? mail!.pid : [])),
     keepsMovedMails: !shownQuery.value?.view.folders,
+    cameUnread: mail => hasComeUnread(mail, chosen),
     mayAsk: groups.some(({ key }) => key.startsWith(SENDER_GROUP_KEY_PREFIX)),
     loadRest,
   }
@@ -251,18 +290,18 @@ export function mayTakeUnloaded(count: number): Promise<boolean> {
 /** Keeps the selection on its mails while the list changes, for as long as the main window lives. */
 export function followSelection(): void {
   const recount = paced(recountWholeView, RECOUNT_GAP_MS)
-  watch(returningPids, returnToUndone)
-  watch([groupedList, shownQuery], ([now, query], [before, queryBefore]) => {
+  watch(returningPids, selectReturning)
+  watch([groupedList, shownQuery, leavingPids, returningPids], ([now, query], [before, queryBefore]) => {
     if (query?.view.id !== queryBefore?.view.id || query?.tab !== queryBefore?.tab) {
-      cursorKey.value = anchorKey = null
+      cursorKey.value = anchorKey = keyToGoOnFrom = null
       return clearSelection()
     }
     // It would take mails that the list no longer stands for.
     const isRegrouped = wholeView.value?.grouping?.mode !== conversationsInView()?.mode
     if (wholeView.value && (isRegrouped || !isSameList(query, queryBefore))) return clearSelection()
-    const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
+    forgetReturned()
+    const isLost = (key: string | null) => key !== null && !isThere(key)
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
-    returnToUndone()
     if (!wholeView.value) return
     selectedKeys.value = new Set(now.groups.map(group => group.key))
     recount()
@@ -278,55 +317,73 @@ async function recountWholeView(): Promise<void> {
   if (wholeView.value === whole && count !== whole.count) wholeView.value = { ...whole, count, counted }
 }
 
+/** Also while an undo brings it back; not when all that the user has chosen of it has gone, and only new mail is left. */
+function isThere(key: string | null): boolean {
+  const coming = comingRows.value.get(key ?? '')
+  if (coming)
+    return !coming.mails.every(({ pid }) => leavingPids.value.has(pid) && !returningPids.value.has(pid))
+  const row = groupedList.value.groups[indexOfKey(key)]
+  const isNew = (mail: MailSummary) => hasComeUnread(mail, chosenAt)
+  return row !== undefined && !(selectedKeys.value.has(row.key) && row.mails.every(isNew))
+}
+
 /** A mail gets another key when its conversation is built or the grouping changes. */
 function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>): void {
   const lost = before.groups.filter(({ key }) => placeOfKey(now, key) < 0)
   const newKeys = new Map(placesIn(now, lost).map((place, at) => [lost[at]!.key, now.groups[place]?.key]))
-  const newKey = (key: string | null) => (placeOfKey(now, key) >= 0 ? key : (newKeys.get(key ?? '') ?? null))
+  const newKey = (key: string | null) => (isThere(key) ? key : (newKeys.get(key ?? '') ?? null))
 
   const selected = selectedKeys.value
-  const kept = [...selected].flatMap(key => newKey(key) ?? [])
-  const leaving = leavingPids.value
-  const wasMovedAway = lost.some(({ key, mails }) => selected.has(key) && leaving.has(mails[0]!.pid))
   const cursor = cursorKey.value
-  const place = Math.max(
-    before.groups.findIndex(({ key }) => key === cursor),
-    0,
+  const kept = [...selected].flatMap(key => newKey(key) ?? [])
+  const gone = [...comingRows.value.values(), ...before.groups].filter(
+    ({ key }) => (selected.has(key) || key === cursor) && newKey(key) === null,
   )
+  const wasSentOff = gone.some(({ mails }) => mails.some(({ pid }) => leavingPids.value.has(pid)))
+  const places = [cursor, keyToGoOnFrom].map(wanted => before.groups.findIndex(({ key }) => key === wanted))
+  const place = places.find(at => at >= 0) ?? 0
   const isLeft = ({ key }: MailGroup) => newKey(key) !== null
   const neighbour = before.groups.slice(place).find(isLeft) ?? before.groups.findLast(isLeft)
 
+  anchorKey = newKey(anchorKey)
+  keyToGoOnFrom = newKey(neighbour?.key ?? null)
+  // Who files goes on to the next row. Behind one that has vanished by itself none is meant, nor opened and so read.
+  cursorKey.value = newKey(cursor) ?? (wasSentOff ? keyToGoOnFrom : null)
   selectedKeys.value = new Set(kept)
   if (selected.size > 1) openedPid.value = null
-  anchorKey = newKey(anchorKey)
-  cursorKey.value = newKey(neighbour?.key ?? null)
   if (kept.length > 0) return
   wholeView.value = null
-  // A mail that vanished by itself opens no other one, which would then count as read.
-  if (!wasMovedAway) return
-  const gone = lost.filter(({ key }) => selected.has(key)).flatMap(({ mails }) => mails)
-  const allLeft = leftPids.union(new Set(gone.map(({ pid }) => pid)))
-  selectRow(indexOfKey(cursorKey.value))
-  leftPids = allLeft
-  returningPids.value = new Set()
+  if (selected.size === 0 || !wasSentOff) return
+  const allLeft = new Map([...leftRows, ...gone.map(row => [row.key, row] as const)])
+  select(cursorKey.value === null ? [] : [cursorKey.value])
+  anchorKey = cursorKey.value
+  leftRows = allLeft
 }
 
 /**
- * After an undo the next key means the mails that are back, as before they left, and not the one that followed them. What
- * was not selected then stays so, and of several rows the first to come waits for the others: it would open, and count as
- * read.
+ * After an undo the next key means the mails that it brings back, as before they left, and not the one that followed them.
+ * What was not selected then stays so.
  */
-function returnToUndone(): void {
-  const pids = leftPids.intersection(returningPids.value)
-  if (pids.size === 0) return
-  const isBack = ({ pid }: ListRow) => pids.has(pid)
-  const rows = groupedList.value.groups.filter(({ mails }) => mails.some(isBack))
-  if (rows.flatMap(({ mails }) => mails.filter(isBack)).length < pids.size) return
-  returningPids.value = new Set()
+function selectReturning(pids: ReadonlySet<number>): void {
+  const isComing = ({ mails }: MailGroup) => mails.some(({ pid }) => pids.has(pid))
+  const { coming = [], gone = [] } = Object.groupBy(leftRows, ([, row]) =>
+    isComing(row) ? 'coming' : 'gone',
+  )
   // Who has clicked into the mail that followed means that one by now.
-  if (chosenMails.value.length > 0) return
-  const stillGone = leftPids.difference(pids)
-  cursorKey.value = anchorKey = rows[0]!.key
-  select(rows.map(({ key }) => key))
-  leftPids = stillGone
+  if (coming.length === 0 || chosenMails.value) return
+  keyToGoOnFrom = cursorKey.value
+  cursorKey.value = anchorKey = coming[0]![0]
+  select(
+    coming.map(([key]) => key),
+    new Map(coming),
+  )
+  leftRows = new Map(gone)
+}
+
+/** The list has it again, and the undo has ended: until then it may show a row that is still to leave. */
+function forgetReturned(): void {
+  if (comingRows.value.size === 0 || returningPids.value.size > 0) return
+  const isBack = ([key, { mails }]: [string, MailGroup]) =>
+    groupedList.value.groups[indexOfKey(key)]?.mails.some(({ pid }) => pid === mails[0]!.pid)
+  comingRows.value = new Map([...comingRows.value].filter(row => !isBack(row)))
 }
