@@ -8,6 +8,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
+import { putCaretBack } from './caretNote.ts'
 import { editor, lacksText, mail, origin, peopleJson, phase, told } from './composition.ts'
 import { withoutKeys } from './crypto/cryptoChoice.ts'
 import { draft } from './draft.ts'
@@ -46,6 +47,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   attach(prefill.files ?? [])
   origin.value = { ...prefill.origin, protection: payload.draftProtection }
   editor.value.start(prefill.html)
+  if (payload.type === 'editoutbox') putCaretBack(payload.body, editor.value.squire)
   noteSignature()
   defaultSignatureId = signatureOfText() ?? signatureOf(mail.from)
   followUndo(defaultSignatureId)

@@ -353,6 +353,23 @@ test('an undo right behind "Send" takes the mail back, though the window still h
   await page.close()
 })
 
+test('who takes a mail back writes on where the caret was', async () => {
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  const page = await openToSend()
+  await page.push('init-compose-mail-data', takenBack({ body: '<div>One</div><div>Two <b>three</b></div>' }))
+  await page.until(TAKES_KEYS)
+  for (const key of ['ArrowDown', 'End', 'ArrowLeft', 'Control+Enter']) await page.press(key)
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')?.[1] as SubmittedMail
+  await eventually(sent, 'the mail leaves')
+  assert.doesNotMatch(sent().mail_body, /data-caret/)
+  const again = await openToSend()
+  await again.push('init-compose-mail-data', takenBack({ body: sent().composeBody! }))
+  await again.until(TAKES_KEYS)
+  await again.type('X')
+  await again.until(`${text}.innerText.includes('Two threXe')`)
+  for (const window of [page, again]) await window.close()
+})
+
 test('whoever closes a mail that waited in the outbox hears that it will not be sent', async () => {
   const page = await openToSend()
   await page.push('init-compose-mail-data', takenBack({ body: 'Yes' }))

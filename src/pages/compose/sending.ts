@@ -11,8 +11,9 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
 import { withoutOwnNotes } from './bodyParts.ts'
+import { withCaret } from './caretNote.ts'
 import { closeWindow } from './closing.ts'
-import { addressesOf, lacksText, mail, origin, phase, recipients } from './composition.ts'
+import { addressesOf, editor, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
 import { protection } from './crypto/protection.ts'
 import { draft, mailBody } from './draft.ts'
@@ -114,7 +115,7 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
     recipientNamesJson: JSON.stringify(Object.fromEntries(names)),
     subject: mail.subject,
     mail_body: withoutOwnNotes(text),
-    composeBody: text.length < LONG_TEXT ? text : null,
+    composeBody: text.length < LONG_TEXT ? withCaret(text, editor.value!.squire) : null,
     attachmentsJson: JSON.stringify(
       mail.files.map(({ filePath, filename, size }) => ({ path: filePath, filename, size })),
     ),

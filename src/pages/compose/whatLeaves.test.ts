@@ -210,9 +210,9 @@ test('a mail taken back from the outbox and changed', async () => {
   await main.click('button', 'Undo')
   const again = await composeWindow()
   await setDelay(0)
-  await again.type('Last words. ')
+  await again.type('. Last words')
   const { isSigned, text } = await send(again)
-  assert.deepEqual([isSigned, text], [true, 'Lastwords.SecondthoughtsAlice,Quay4'])
+  assert.deepEqual([isSigned, text], [true, 'Secondthoughts.LastwordsAlice,Quay4'])
 })
 
 test('nobody who is added takes away what the window has shown: without a key it leaves in plain after a question, and signed', async () => {

@@ -316,14 +316,14 @@ test('undo sends nothing and brings the mail back; closing keeps it as one draft
   await world.main.click('button', 'Undo')
   const again = await composeWindow()
   await again.until(`${TEXT}.innerText.startsWith('Second thoughts')`)
-  await again.type('Last words. ')
+  await again.type('. Last words')
   await again.close()
   await closed()
 
   const drafts = await mailsIn('drafts')
   assert.deepEqual([drafts.map(({ subject }) => subject), smtp.received.length], [['Too soon'], sent])
   const reopened = await open({ type: 'editdraft', mailPid: drafts[0]!.pid })
-  assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^Last words\.\sSecond thoughts/)
+  assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^Second thoughts\. Last words/)
   await reopened.click('button', 'Discard')
   await reopened.until(`document.querySelector('dialog[open]')`)
   await reopened.evaluate(
