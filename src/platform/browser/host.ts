@@ -40,7 +40,7 @@ const OPEN_TIMEOUT_MS = 10_000
 /** Longer than any browser takes to start. */
 const ANSWERS_WITHIN_MS = 90_000
 /** Once it answers, its first window is there. */
-const GIVES_WINDOW_WITHIN_MS = 10_000
+const GIVES_WINDOW_WITHIN_MS = 30_000
 /** A page that is only busy answers within it, and another window opens the next all the same. */
 const ANSWER_TIMEOUT_MS = 1_000
 /** Somebody may be waiting for this very window, which can open without that. */
