@@ -77,6 +77,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'contact:is-email-blocked': () => false,
     'contacts:suggest-recipients': () => [],
     'saved-searches:list': () => [],
+    'search-history': () => [],
     'smart-folders:list': () => [],
     'sender-search:take-request': () => null,
     'get-reactions-for-message-ids': () => [],
