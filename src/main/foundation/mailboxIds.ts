@@ -6,12 +6,12 @@ export function formatMailboxId(path: string, accountId: number): string {
 /** Where the mails lie that the app writes itself. It belongs to no account, and has no row among the folders. */
 export const APP_MAILBOX_ID = 'SYSTEM'
 
-/** Where a mail lies, also one whose folder has no row, as Gmail's All Mail. Takes the SQL of a mailbox id. */
+/** Where a mail lies, also one whose folder has no row, as Gmail's All Mail may. Takes the SQL of a mailbox id. */
 export function mailboxPathSql(id: string): string {
   return `substr(${id}, instr(${id}, '-') + 1)`
 }
 
-/** Whether the folder's missing row is no loss: Gmail's All Mail never gets one, and holds every archived mail. */
+/** Whether the folder's missing row is no loss: Gmail's All Mail gets one only where mail programs see it. */
 export function needsNoFolderRowSql(path: string): string {
   return `(${path} LIKE '[Gmail]/%' OR ${path} LIKE '[Google Mail]/%')`
 }

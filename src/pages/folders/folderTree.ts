@@ -10,7 +10,7 @@ import {
   Trash2,
 } from 'lucide'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
-import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
+import { folderNameKey, isGmailsOwn } from '#main/folders/shared/folderNameKey.ts'
 import { isSnoozedFolder } from '#main/folders/shared/isSnoozedFolder.ts'
 import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -64,7 +64,7 @@ export function ownLabel(folder: FolderRecord): string {
 }
 
 function namesAbove({ path, delimiter }: FolderRecord): string[] {
-  return delimiter ? path.split(delimiter).slice(0, -1) : []
+  return delimiter && !isGmailsOwn({ path }) ? path.split(delimiter).slice(0, -1) : []
 }
 
 export function folderIcon(folder: FolderRecord): IconNode {

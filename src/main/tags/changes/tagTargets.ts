@@ -106,7 +106,7 @@ function readTargets(pidsSql: string, pids: Iterable<number>): TagTarget[] {
 }
 
 function targetOf(row: TargetRow): TagTarget {
-  // Gmail's All Mail has no row in `mailboxes`, yet receives every archived mail.
+  // Gmail's All Mail may have no row in `mailboxes`, yet receives every archived mail.
   const folder = parseMailboxId(row.mailbox_id)
   return {
     pid: row.pid,
