@@ -363,13 +363,13 @@ test('a key serves each address of its owner that the user has confirmed it for,
   await receive(account, mailFrom(second, mixed(textPart('My key'), file)))
   assert.deepEqual(await states(), ['missing', 'unconfirmed', 'missing'])
   assert.ok(await confirm(second))
-  assert.deepEqual(await states(), ['missing', 'ok', 'missing'])
+  assert.deepEqual(await states(), ['unconfirmed', 'ok', 'unconfirmed'])
 
   const found = await importKey({ armored, trust: 'pending', address: main })
   assert.equal(found.unconfirmedFor, main)
-  assert.deepEqual(await states(), ['missing', 'ok', 'missing'])
+  assert.deepEqual(await states(), ['unconfirmed', 'ok', 'unconfirmed'])
   assert.ok(await confirm(main))
-  assert.deepEqual(await states(), ['ok', 'ok', 'missing'])
+  assert.deepEqual(await states(), ['ok', 'ok', 'unconfirmed'])
   assert.equal(await confirm('boss@two.test'), false)
   await assert.rejects(importKey({ armored, address: main }), /already have this key/)
 
