@@ -106,7 +106,7 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
     ).unref()
   state.running = null
   // One that began to leave meanwhile goes first.
-  if (!isUp && isMailLeaving(draft.accountId)) state.parked ??= { force: true }
+  if (!isUp && reachesServer && isMailLeaving(draft.accountId)) state.parked ??= { force: true }
   runParked(pid, state)
   end()
   noteDraftDebtChanged()
