@@ -13,7 +13,7 @@ import {
 import { createMailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { type TestAccount, until } from '#test/syncedAccount.ts'
 
 /** Runs the work with the account's pooled connection, the folder selected. */
@@ -42,7 +42,7 @@ export function storeFolder(
   { isCutOff = false } = {},
 ): Promise<number[]> {
   const context = {
-    mailAccount: findById(account.id)!,
+    mailAccount: findAccount(account.id)!,
     mailbox: { path },
     mailboxId: account.mailboxId(path),
   }

@@ -4,7 +4,7 @@ import {
   forgetStoredCredentials,
   getCredentialRowForMailAccount,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { AccountRemovalOptions } from './channels.ts'
 import { revokeGoogleToken } from './oauth/OAuthGoogleClient.ts'
 

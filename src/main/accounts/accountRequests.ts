@@ -13,14 +13,14 @@ import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentia
 import {
   countAllFolders,
   createOrUpdate,
+  findAccount,
   findAllWithMailboxes,
-  findById,
   reorderMailAccounts,
   setAccountNotificationsEnabled,
 } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import { accountKeySummary } from './AccountKeyTransfer.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
@@ -31,7 +31,7 @@ import { testWithFreshTrust } from './testWithFreshTrust.ts'
 /** What the account set-up, the account settings and the sidebar ask of the accounts. */
 export const accountRequests = {
   'create-or-update-mailaccount': (_event, account) => {
-    const before = findById(Number(account.id))
+    const before = findAccount(Number(account.id))
     const saved = createOrUpdate(account as Partial<MailAccount>)
     if (before)
       guarded('The account could not be renamed in the saved searches:', () =>

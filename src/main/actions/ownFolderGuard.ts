@@ -4,7 +4,7 @@ import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { folderOf, isIn, mailboxIdOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { announceMailMoves, type MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
 
 /**

@@ -28,7 +28,7 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { addAccountMonitor, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import {
@@ -47,8 +47,8 @@ import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { leaveMetadataToOtherAccounts } from '#main/queue/IdentityMetadataCarry.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { broadcastOutboxStatus } from '#main/sending/outbox/OutboxDAO.ts'
@@ -175,7 +175,7 @@ async function remove(
       return false
     }
 
-    name = findById(accountId)?.name
+    name = findAccount(accountId)?.name
     folders = findAllForMailAccount(accountId).map(({ id }) => id)
     markAccountAsDeleted(accountId)
     for (const { what, run } of STOP_ACCOUNT_WORK) {

@@ -45,7 +45,7 @@ import {
   rawSourceForPid,
   readRawForPid,
 } from '#main/localCopy/mails/LocalMailStore.ts'
-import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
+import { onBroadcast } from '#main/runtime/windowEvents.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { addToOutbox, cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'

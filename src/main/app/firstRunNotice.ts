@@ -1,5 +1,5 @@
-import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { store } from '#main/runtime/Store.ts'
+import { getMainWindow, sendTo } from '#main/runtime/windowEvents.ts'
 
 /** Tells the main window that the first-run set-up is due, as soon as its page can hear it. */
 export function sendSetupNotification(): void {

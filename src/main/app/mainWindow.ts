@@ -1,7 +1,7 @@
 import { isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
 import { appBase } from '#main/runtime/appBase.ts'
+import { shouldOpenDevTools } from '#main/runtime/developmentRun.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { getMainWindow, sendTo, setMainWindow, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import {
   clearRevealTimers,
   getSavedWindowState,
@@ -13,6 +13,7 @@ import {
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
 import { onMessage } from '#main/runtime/requests.ts'
 import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
+import { getMainWindow, sendTo, setMainWindow } from '#main/runtime/windowEvents.ts'
 import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
 import { appearance } from '#platform/appearance.ts'

@@ -24,7 +24,7 @@ import {
   forgetStoredCredentials,
   getStoredCredentialsForMailAccount,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
@@ -496,7 +496,7 @@ test('a mail from before the weekend has arrived, also when a sync ends while it
   const client = await account.other('INBOX')
   const [message] = await client.fetchAll('1', { ...buildMetadataFetchOptions(), source: true })
   const mailboxId = account.mailboxId('INBOX')
-  const folder = { mailAccount: findById(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
+  const folder = { mailAccount: findAccount(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
   await applyFetchedMessage(
     { ...folder, message: message!, uidValidity: selectedValidityIfPath(client, 'INBOX') },
     {
@@ -517,7 +517,7 @@ test('a mail that a watched folder stores right before the sync meets the rules 
   const client = await account.other('INBOX')
   const [message] = await client.fetchAll('1', { ...buildMetadataFetchOptions(), source: true })
   const mailboxId = account.mailboxId('INBOX')
-  const folder = { mailAccount: findById(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
+  const folder = { mailAccount: findAccount(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
   const uidValidity = selectedValidityIfPath(client, 'INBOX')
   const item = await prepareMailWrite({ ...folder, message: message!, uidValidity })
   const { storing } = await withTransactionLock(async () => {

@@ -20,7 +20,7 @@ import {
   readRawForPid,
   storeRawMessage,
 } from '#main/localCopy/mails/LocalMailStore.ts'
-import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
+import { onBroadcast } from '#main/runtime/windowEvents.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import { noticeCopiedProfile, takeInNewerMails, tellOfDroppedWork } from './copiedProfile.ts'

@@ -15,7 +15,7 @@ import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { app } from '#platform/app.ts'
 
 /** In the settings until the new database has noted what it lacks: the start that makes it may end before. */

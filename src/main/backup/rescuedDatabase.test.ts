@@ -8,7 +8,7 @@ import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { repairServerBodies } from '#main/intake/repairs/wrongBodies.ts'
-import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
+import { onBroadcast } from '#main/runtime/windowEvents.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { makeUpForLostRows, rescueDatabase, tellOfRescuedDatabase } from './rescuedDatabase.ts'
 

@@ -11,10 +11,10 @@ import { settings } from '#main/foundation/settings.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { LOST_PARTS, LOST_PARTS_KEY } from '#main/intake/repairs/wrongBodies.ts'
-import { createOrUpdateMailbox, findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { createOrUpdateMailbox, findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
 
 const KEPT_MS = 7 * 24 * 3_600_000
@@ -90,7 +90,7 @@ export function makeUpForLostRows(): void {
       const folderPath = levels.slice(0, depth).join(delimiter)
       const role = folderPath.toUpperCase() === 'INBOX' ? 'inbox' : ''
       const parentPath = parents.join(delimiter)
-      if (!findById(formatMailboxId(folderPath, accountId)))
+      if (!findFolder(formatMailboxId(folderPath, accountId)))
         createOrUpdateMailbox(
           new Mailbox(
             folderPath,

@@ -5,7 +5,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findOriginalAccountId, referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 import * as aliases from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findById, createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount, createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startDnsServer } from '#test/servers/dns.ts'
@@ -52,7 +52,7 @@ test('a deleted signature is the default of no account and no alias', () => {
   signatures.setDefaultSignatureForMailAccount(id, signature.id!)
   assert.equal(signatures.remove(signature.id!), true)
   assert.deepEqual(aliases.listByAccount(id), [{ ...alias, default_signature_id: null }])
-  assert.ok(!findById(id)!.default_signature_id)
+  assert.ok(!findAccount(id)!.default_signature_id)
   assert.deepEqual([...getOwnAddressesForAccount(id)], ['ann@example.test', 'shop@example.test'])
   // As a server names it.
   aliases.createOrUpdate({ mail_account_id: id, email_address: 'jo@müller.example' })

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /**
  * Remembers that a server refused an account's credentials, so that nothing dials that account

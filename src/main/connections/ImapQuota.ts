@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { accountServices } from './accountServices.ts'
 import type { AccountQuotaStatus, QuotaStatus } from './channels.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from './imapErrors.ts'

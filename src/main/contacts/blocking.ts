@@ -5,7 +5,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { getAllOwnAddresses, ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import {
   BLOCKED_ADDRESSES_SQL,

@@ -6,7 +6,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   findUnsyncedContactMailsAfterPidAsync,
   getMaxMailPidAsync,

@@ -2,8 +2,8 @@ import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers, Subsystem } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   ensureBlockedCacheLoaded,
   invalidateBlockedCache,

@@ -3,7 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { extractInnerAttachment } from '#main/mime/EncryptedInnerParts.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import type { AttachmentRowFacts } from '#main/mime/raw/RawMimeWalk.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   decryptOnce,
   getDecryptedEntity,

@@ -15,7 +15,7 @@ import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { type DescribedText, descriptionOf } from '#main/mime/parser/parseMessage.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { CryptoContentStatus } from './channels.ts'
 
 export interface CryptoMailRow extends StoredMailRow {

@@ -13,7 +13,7 @@ import {
   extractArmoredPublicKeyBlocks,
   extractPublicKeyCandidates,
 } from '#main/openpgp/keys/publicKeyBlocks.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** The user is asked about each. The others can still be imported from their files. */
 const MAX_KEYS = 20

@@ -1,5 +1,5 @@
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { openModalChild } from '#main/runtime/modalChildWindow.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 

@@ -1,6 +1,6 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { openModalChild } from '#main/runtime/modalChildWindow.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
 import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'

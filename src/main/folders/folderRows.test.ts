@@ -9,7 +9,7 @@ import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   createOrUpdateMailbox,
   findAllForMailAccount,
-  findById,
+  findFolder,
   saveListedFolder,
   updateSpecialUseMapping,
 } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -66,9 +66,13 @@ test('only another known UIDVALIDITY costs a folder its counts, and none its mai
   for (const uid_validity of [0, null, '', '5']) {
     assert.equal(saveListedFolder(folder('A', { uid_validity, amountMessages: 7 }), 1), false)
   }
-  assert.partialDeepStrictEqual(findById('1-A'), { uid_validity: 5, amount_messages: 5, server_confirmed: 1 })
+  assert.partialDeepStrictEqual(findFolder('1-A'), {
+    uid_validity: 5,
+    amount_messages: 5,
+    server_confirmed: 1,
+  })
   saveListedFolder(folder('A', { uid_validity: 6, amountMessages: 7 }), 1)
-  assert.deepEqual([findById('1-A')?.amount_messages, mailCount()], [7, 1])
+  assert.deepEqual([findFolder('1-A')?.amount_messages, mailCount()], [7, 1])
 })
 
 test('a missing Trash or Drafts folder gets the path that it will have on the server', () => {

@@ -14,13 +14,13 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import {
   findAllForMailAccount,
-  findById,
   findBySpecialUse,
+  findFolder,
   updateSpecialUseMapping,
 } from '#main/localCopy/folders/MailboxDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
@@ -217,7 +217,7 @@ test('a new folder takes its place among the others at once', async () => {
       .slice(-2),
     ['Äpfel', 'Zoo'],
   )
-  assert.ok(findById(account.mailboxId('Äpfel'))?.uid_validity, 'it does not count as not downloaded')
+  assert.ok(findFolder(account.mailboxId('Äpfel'))?.uid_validity, 'it does not count as not downloaded')
 })
 
 test('where capitals make no other name, a folder that exists is not shown a second time', async () => {
@@ -372,7 +372,11 @@ test('Local Folders are renamed and deleted without a server; the account goes w
   assert.ok(made.ok)
   const id = (path: string) => formatMailboxId(path, made.accountId)
   assert.deepEqual(await renameMailboxFolder(id('A/B'), 'X'), { ok: true, path: 'A/X' })
-  assert.partialDeepStrictEqual(findById(id('A/X/C')), { name: 'C', parent_path: 'A/X', parents: ['A', 'X'] })
+  assert.partialDeepStrictEqual(findFolder(id('A/X/C')), {
+    name: 'C',
+    parent_path: 'A/X',
+    parents: ['A', 'X'],
+  })
   assert.deepEqual(await deleteLocalMailbox(id('A'), made.accountId), ['A', 'A/X', 'A/X/C'].map(id))
   assert.equal(isLocalMailAccount(made.accountId), false)
 })

@@ -5,14 +5,14 @@ import {
   createOrUpdateMailbox,
   findAllForMailAccount,
   findAllMailboxes,
-  findById,
   findBySpecialUse,
+  findFolder,
   setMailboxNotificationsEnabled,
   updateSpecialUseMapping,
 } from '#main/localCopy/folders/MailboxDAO.ts'
 import { reorderMailboxes, resetMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { provideVanishedFolderReport } from '#main/sync/cycle/folderListing.ts'
 import type { FolderRequests } from './channels.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
@@ -31,7 +31,7 @@ export const foldersSubsystem: Subsystem<FolderRequests> = {
   requests: {
     'create-or-update-mailbox': (_event, mailbox, accountId) => createOrUpdateMailbox(mailbox, accountId),
     'load-mailboxes-from-db': () => findAllMailboxes(),
-    'get-mailbox-by-id': (_event, mailboxId) => findById(mailboxId),
+    'get-mailbox-by-id': (_event, mailboxId) => findFolder(mailboxId),
     'get-mailbox-by-special-use': (_event, accountId, role) => findBySpecialUse(accountId, role),
     'get-mailboxes-for-account': (_event, accountId) => findAllForMailAccount(accountId),
     'get-all-mailboxes-for-credentials': (_event, credentials) =>

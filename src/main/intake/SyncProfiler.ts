@@ -1,6 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** Numbers add up over the steps of one name; of other values the latest stays. */
 type TimingMetadata = Record<string, number | string | boolean>

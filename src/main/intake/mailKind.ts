@@ -4,7 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
@@ -24,7 +24,7 @@ const STORED_ENVELOPE = `SELECT mail_account_id, message_id, in_reply_to, subjec
 /** What kind of mail it is may show only once its content is decrypted. `content` comes with the outer header. */
 export async function storeKindOfOpened(pid: number, content: ParsedMessage): Promise<void> {
   const mail = storedEnvelopeOf(pid)
-  const mailAccount = mail && findById(mail.accountId)
+  const mailAccount = mail && findAccount(mail.accountId)
   if (!mailAccount || mailAccount.account_type === 'local') return
   const row: MailRow = { ...mail.row }
   const kinds = readKinds(row, content, mail.envelope, mailAccount)

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
 import type { MailNote, SetNoteAnswer } from './channels.ts'

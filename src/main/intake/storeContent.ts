@@ -9,7 +9,7 @@ import { learnAnnouncedKey } from '#main/decryption/mailKeyImport.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Yielder } from '#main/foundation/timeBasedYielder.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { type ExistingRow, existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
@@ -53,7 +53,7 @@ export async function storeContent(
   { assembled, replacesBody = false }: ContentOptions = {},
 ): Promise<{ html: string; parsed: ParsedMessage } | null> {
   const { pid } = row
-  const mailAccount = findById(Number(row.mail_account_id))
+  const mailAccount = findAccount(Number(row.mail_account_id))
   const existing = existingRowOf(pid)
   if (!mailAccount || !existing || draftOwesServer(pid)) return null
   const item = await prepareMailWrite(

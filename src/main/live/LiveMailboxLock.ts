@@ -19,7 +19,7 @@ export function folderKey(accountId: number, path: string): string {
 }
 
 /** Returns the release, which the caller must call on every way out. */
-export async function acquireMailboxLock(key: string): Promise<() => void> {
+export async function acquireLiveMailboxLock(key: string): Promise<() => void> {
   const previous = tails.get(key)
   const released = Promise.withResolvers<void>()
   const tail = Promise.resolve(previous).then(() => released.promise)
@@ -32,8 +32,8 @@ export async function acquireMailboxLock(key: string): Promise<() => void> {
 }
 
 /** Whatever `work` waits for can see the hold through `heldByThisFlow`. */
-export async function withMailboxLock<T>(key: string, work: () => Promise<T>): Promise<T> {
-  const release = await acquireMailboxLock(key)
+export async function withLiveMailboxLock<T>(key: string, work: () => Promise<T>): Promise<T> {
+  const release = await acquireLiveMailboxLock(key)
   const hold: Hold = { key, held: true }
   try {
     return await holdsOfFlow.run([...(holdsOfFlow.getStore() ?? []).filter(({ held }) => held), hold], work)

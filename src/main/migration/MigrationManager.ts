@@ -1,5 +1,5 @@
 import { finishBeforeExit, isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/windowEvents.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { fetchMailsOf, finishImport } from './importedAccounts.ts'
 import { importAccount, importAliases } from './importers/AccountImport.ts'

@@ -1,8 +1,8 @@
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { AccountImportResult } from './importResults.ts'
 
 /** Returns how many of the accounts have their mails here. Never rejects. */

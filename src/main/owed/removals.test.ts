@@ -6,7 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteMailboxFolder, describeFolderDeletion } from '#main/folders/operations/deleteFolder.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
@@ -48,7 +48,7 @@ test('what another program deletes stays here while this device needs it, with i
   endMove()
   await account.sync()
   assert.deepEqual(
-    [account.rows('Old'), ...folders.map(({ id }) => findById(id))],
+    [account.rows('Old'), ...folders.map(({ id }) => findFolder(id))],
     [[], undefined, undefined],
   )
 })

@@ -1,8 +1,8 @@
 import { classifyAppendRefusal, describeImapRefusal } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { accountNameOf } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createThrottle } from './shared/moveRefusal.ts'
 
 const READ_ONLY_REFUSAL = /\[(NOPERM|READ-ONLY)\]|read.?only|permission denied/i

@@ -1,9 +1,9 @@
 import { setLocale } from '#main/i18n/mainI18n.ts'
 import { app } from '#platform/app.ts'
-import { broadcast } from './MainProcessHelper.ts'
 import type { Handlers } from './requests.ts'
 import { applySpellcheckSettings } from './SpellcheckSession.ts'
 import { store } from './Store.ts'
+import { broadcast } from './windowEvents.ts'
 
 const RENDERER_KEYS = ['appSettings', 'lastSettingsPage', 'ms_oauth_client_id', 'google_oauth_client_id']
 const KEY_SHAPE = /^[\w-]+(?:\.[\w-]+)*$/

@@ -1,7 +1,7 @@
 import { notifications } from '#platform/notifications.ts'
 import type { SystemNotification } from '#platform/types.ts'
+import { resolveAssetPath } from './developmentRun.ts'
 import { isLeaving } from './exitState.ts'
-import { resolveAssetPath } from './MainProcessHelper.ts'
 import { revealMainWindow } from './mainWindowState.ts'
 
 const MAX_HELD = 100

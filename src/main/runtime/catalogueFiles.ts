@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { LocaleCode } from '#locales/supportedLocales.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { resolveAssetPath } from './MainProcessHelper.ts'
+import { resolveAssetPath } from './developmentRun.ts'
 
 /** Nothing for a file that can't be read; its language then shows English. */
 export function readCatalogueFile(code: LocaleCode): object | undefined {

@@ -4,7 +4,6 @@ import { afterEach, beforeEach, mock, test } from 'node:test'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow, Display } from '#platform/types.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
-import { setMainWindow } from './MainProcessHelper.ts'
 import {
   getSavedWindowState,
   mainWindowReveal,
@@ -16,6 +15,7 @@ import {
   saveWindowStateNow,
 } from './mainWindowState.ts'
 import { store } from './Store.ts'
+import { setMainWindow } from './windowEvents.ts'
 
 const STATE = 'appSettings.windowState'
 

@@ -3,8 +3,8 @@ import { appearance } from '#platform/appearance.ts'
 import { displays } from '#platform/displays.ts'
 import type { FirstWindow, Rectangle } from '#platform/types.ts'
 import { isLeaving } from './exitState.ts'
-import { getMainWindow } from './MainProcessHelper.ts'
 import { store } from './Store.ts'
+import { getMainWindow } from './windowEvents.ts'
 
 interface WindowState {
   width: number

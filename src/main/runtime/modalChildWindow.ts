@@ -2,9 +2,10 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { AppWindow, WindowOptions } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { broadcast, sendTo, shouldOpenDevTools } from './MainProcessHelper.ts'
+import { shouldOpenDevTools } from './developmentRun.ts'
 import { buildRendererUrl } from './rendererUrl.ts'
 import { appWindowWebPreferences } from './secureWebPreferences.ts'
+import { broadcast, sendTo } from './windowEvents.ts'
 
 /** A page that never tells of its first frame is shown all the same. */
 const LATEST_SHOW_MS = 1_500

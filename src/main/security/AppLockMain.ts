@@ -1,7 +1,7 @@
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
+import { getMainWindow, sendTo } from '#main/runtime/windowEvents.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { power } from '#platform/power.ts'

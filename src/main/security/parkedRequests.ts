@@ -1,7 +1,7 @@
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
+import { getMainWindow, sendTo } from '#main/runtime/windowEvents.ts'
 import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { isAppLocked, refuseWhileLocked } from './AppLockMain.ts'

@@ -13,20 +13,25 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
 import { headerBlocksOf } from '#main/mime/raw/MimeRaw.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '#main/threads/joinRules.ts'
 import type { RedirectRequest, RedirectResult } from './channels.ts'
+import {
+  AnswerLostError,
+  deliverRawMessage,
+  freshSmtpCredentials,
+  SmtpRefusalError,
+} from './deliverMessage.ts'
 import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts'
 import { explainFailure } from './sendSMTPMail.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
-import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, SmtpRefusalError } from './smtpSignIn.ts'
 
 /**
  * Sends a received mail on unchanged. It goes to a third party, so only the pid is taken from
@@ -93,7 +98,7 @@ function newRecipients(entries: RedirectRequest['cc'], taken: Set<string>): Addr
 }
 
 function refusalOf(target: RedirectTarget): RedirectResult | null {
-  const account = findById(target.mail_account_id)
+  const account = findAccount(target.mail_account_id)
   if (!positiveInt(target.uid) || !target.path || !account || account.account_type === 'local')
     return { ok: false, code: 'no_uid' }
   if (isDraftsSpecialUse(target.special_use)) return { ok: false, code: 'is_draft' }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { deliverAll } from './deliverAll.ts'
-import { HungUpError } from './smtpSignIn.ts'
+import { HungUpError } from './deliverMessage.ts'
 
 test('a server that takes some, and then hangs up on all others, is left alone for now, and nobody is forgotten', async () => {
   const deliveryTo = (...to: string[]) => ({

@@ -1,9 +1,9 @@
 import { isAscii } from 'node:buffer'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { RejectedRecipient } from './channels.ts'
+import { AnswerLostError, HungUpError, type MessageToDeliver } from './deliverMessage.ts'
 import type { Delivery } from './protection/protect.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
-import { AnswerLostError, HungUpError, type MessageToDeliver } from './smtpSignIn.ts'
 
 /**
  * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes

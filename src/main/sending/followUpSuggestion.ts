@@ -1,5 +1,5 @@
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { SendRequest } from './sendRequest.ts'
 

@@ -27,12 +27,12 @@ import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile }
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import type { SendExtras } from './channels.ts'
+import { HungUpError } from './deliverMessage.ts'
 import { addToOutbox, getOutboxItems, removeFromOutbox } from './outbox/OutboxDAO.ts'
 import { processOutbox } from './outbox/processOutbox.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
 import { failedSend, sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
-import { HungUpError } from './smtpSignIn.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)

@@ -13,11 +13,20 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
 import { localSentCryptoStatus } from './crypto/sendCryptoOptions.ts'
 import { deliverAll, withOtherLettersApart } from './deliverAll.ts'
+import {
+  AnswerLostError,
+  CutOffError,
+  deliverRawMessage,
+  freshSmtpCredentials,
+  type MessageToDeliver,
+  type SmtpRefusal,
+  SmtpRefusalError,
+} from './deliverMessage.ts'
 import {
   assembleMessage,
   compileMessage,
@@ -35,15 +44,6 @@ import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
 import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
 import type { WaitReason } from './shared/waitReasons.ts'
-import {
-  AnswerLostError,
-  CutOffError,
-  deliverRawMessage,
-  freshSmtpCredentials,
-  type MessageToDeliver,
-  type SmtpRefusal,
-  SmtpRefusalError,
-} from './smtpSignIn.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 import type { Envelope } from './writeMessage.ts'
 

@@ -6,7 +6,7 @@ import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { signInOnce } from './smtpSignIn.ts'
+import { signInOnce } from './deliverMessage.ts'
 
 export const smtpTestRequests = {
   'test-smtp-connection': (_event, credentials) => {

@@ -4,9 +4,9 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { isAppLocked } from '#main/security/AppLockMain.ts'
 
 /** The first sync of an account that the user has just added; a notification tells of its success. */
@@ -26,7 +26,7 @@ async function firstSync(target: 'all' | readonly [accountId: number]): Promise<
     const waitMs = target === 'all' ? 0 : BackoffManager.getRemainingBackoffMs(target[0])
     if (waitMs === 0) return false
     await sleep(waitMs, undefined, { ref: false })
-    if (target !== 'all' && !findById(target[0])) return false
+    if (target !== 'all' && !findAccount(target[0])) return false
   }
 }
 

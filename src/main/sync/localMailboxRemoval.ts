@@ -9,7 +9,7 @@ import {
   persistPendingMailDeletions,
 } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { deleteEmptyFolder } from '#main/owed/removals.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { deleteMissingMessagesAsync } from './reconcile/guardedDeletion.ts'
 
 /**

@@ -5,7 +5,7 @@ import {
   enqueueBackgroundHydration,
   triggerBackgroundHydrationIfIdle,
 } from '#main/intake/hydration/backgroundHydration.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { scanForOlderUidGenerations } from '#main/localCopy/folders/UidRemapPending.ts'
 import { healOrphanedDupRows } from './reconcile/OrphanedDupRows.ts'
 import { markAccountsForThreadBuildRefresh, shouldRunStartupThreadRebuild } from './threadRebuild.ts'
@@ -34,7 +34,7 @@ export async function scanUidGenerationsInBackground(): Promise<void> {
 export async function healOrphanedDupRowsInBackground(): Promise<void> {
   const { renamed, textless } = await healOrphanedDupRows()
   for (const [mailboxId, copies] of Map.groupBy(textless, copy => copy.mailbox_id)) {
-    const folder = findById(mailboxId)
+    const folder = findFolder(mailboxId)
     if (!folder) continue
     enqueueBackgroundHydration(
       folder.mail_account_id,

@@ -7,7 +7,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { repairMissingReferences } from '#main/intake/repairs/referencesRepair.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import type { ThreadRebuildStart, ThreadRebuildStatus } from './channels.ts'
 

@@ -10,7 +10,7 @@ import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/f
 import { refreshMailboxCountersSoon } from '#main/localCopy/folders/mailboxCounters.ts'
 import { buildMailUpdateByPidNamedSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { withOwnDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { queueOwesMail } from './keywords/queuedFlagWrites.ts'
 import { type RemovalContext, syncServerKeywords } from './keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from './keywords/tagAdoption.ts'

@@ -1,4 +1,4 @@
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 const ANNOUNCE_DELAY_MS = 750
 

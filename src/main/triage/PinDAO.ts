@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { pidsSharingIdentity } from '#main/identity/MailIdentityDAO.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
 import type { BulkPinResult, PinResult } from './channels.ts'
 

@@ -1,8 +1,8 @@
 import { textOf } from '#main/connections/errorFields.ts'
 import type { Integration } from '#main/foundation/records/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type {
   ConferencingConnectAnswer,
   ConferencingFailure,
@@ -12,8 +12,8 @@ import type {
 import { expiryOf } from '../oauth/providerRequests.ts'
 import {
   create,
-  findById,
   findByProviderAccount,
+  findIntegration,
   findMailAccountIdByEmail,
   toConferencingSummary,
   update,
@@ -58,7 +58,7 @@ async function connectConferencing(
   if (!signIn.ok) return signIn
   const { fields } = signIn
   const signedIn = fields.account_id ? findByProviderAccount(provider, fields.account_id) : undefined
-  const named = existingId === undefined ? undefined : findById(existingId)
+  const named = existingId === undefined ? undefined : findIntegration(existingId)
   const stored = named?.provider === provider ? named : signedIn
   // Two entries for one account would make it a matter of chance which tokens stay valid.
   if (stored && signedIn && stored.id !== signedIn.id) return { ok: false, errorCode: 'already_connected' }

@@ -7,7 +7,7 @@ import {
   create,
   deleteById,
   findAll,
-  findById,
+  findIntegration,
   findMailAccountIdByEmail,
   pullConferencingTokenExpiriesBack,
   setProviderDefault,
@@ -37,7 +37,7 @@ test('a provider always has one default, and tokens stay sealed', () => {
   assert.deepEqual(defaults(), ['other', 'first'])
 
   update(first, { display_name: 'renamed' })
-  assert.equal(findById(first)?.oauth_access_token, 'token')
+  assert.equal(findIntegration(first)?.oauth_access_token, 'token')
   const stored = db.prepare('SELECT oauth_access_token FROM conferencing_integrations WHERE id = ?')
   assert.match(stored.pluck().get(first) as string, /^zvsec:v1:/)
   const seal = db.prepare(
@@ -70,7 +70,7 @@ test('after the clock was set back no token counts as good for longer than it is
   )
   pullConferencingTokenExpiriesBack(3 * hour)
   const hours = ids
-    .map(id => findById(id)!.oauth_expiry)
+    .map(id => findIntegration(id)!.oauth_expiry)
     .map(expiry => expiry && Math.round((expiry - now) / hour))
   assert.deepEqual(hours, [0, 2, -1, null])
 })

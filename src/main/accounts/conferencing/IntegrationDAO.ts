@@ -1,8 +1,8 @@
 import { openSecret, sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { Integration } from '#main/foundation/records/Integration.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { ConferencingSummary } from '../channels.ts'
 
 /**
@@ -79,7 +79,7 @@ export function findAll(): Integration[] {
     .map(opened)
 }
 
-export function findById(id: number): Integration | undefined {
+export function findIntegration(id: number): Integration | undefined {
   const row = db.prepare<[number], object>('SELECT * FROM conferencing_integrations WHERE id = ?').get(id)
   return row && opened(row)
 }
@@ -133,18 +133,18 @@ export function update(id: number, patch: Partial<Integration>): Integration | u
 }
 
 export function setProviderDefault(id: number): Integration | undefined {
-  const stored = findById(id)
+  const stored = findIntegration(id)
   if (!stored) return undefined
   db.transaction(() => {
     clearDefaults(stored.provider)
     makeDefault(id)
   })()
-  return findById(id)
+  return findIntegration(id)
 }
 
 /** The default passes to the provider's oldest account. */
 export function deleteById(id: number): boolean {
-  const stored = findById(id)
+  const stored = findIntegration(id)
   if (!stored) return false
   try {
     db.transaction(() => {

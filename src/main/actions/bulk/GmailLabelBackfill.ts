@@ -16,7 +16,7 @@ import {
   writesGmailLabels,
 } from '#main/localCopy/accounts/GmailAccount.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   type LabelWriteTarget,
   mailLabelState,

@@ -3,7 +3,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type {
   BulkJobAnswer,
   BulkJobResult,

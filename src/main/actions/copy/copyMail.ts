@@ -36,7 +36,7 @@ import {
 } from '#main/queue/IdentityMetadataCarry.ts'
 import { clientMailId, rowHoldingUid, rowNamed } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import type { UnavailableAccount } from '../channels.ts'

@@ -7,8 +7,8 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { bodyStateSql, MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { accountNameOf } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import {
@@ -19,7 +19,7 @@ import {
   pidsOf,
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { LocalTransferResult, LocalTransferSkip } from '../channels.ts'
 import { addLocalTransferSkip, isAccountSkipReason } from '../shared/localFolderTransfer.ts'
 
@@ -64,7 +64,7 @@ export function refusedTransfer(pids: readonly number[], error: string): LocalTr
  * into it. Call it in the transaction that writes the rows.
  */
 export function assertTargetExists(target: Folder): void {
-  if (!findById(mailboxIdOf(target))) throw new Error('Target is not a local folder')
+  if (!findFolder(mailboxIdOf(target))) throw new Error('Target is not a local folder')
 }
 
 export interface CapturedMail extends MailPlace {

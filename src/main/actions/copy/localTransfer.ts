@@ -5,9 +5,12 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { createOrUpdateMailbox, findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findAccount, isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import {
+  createOrUpdateMailbox,
+  findAllForMailAccount,
+  findFolder,
+} from '#main/localCopy/folders/MailboxDAO.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
@@ -22,7 +25,7 @@ import { isIn, mailboxIdOf, newestPid, partition, readPlaces } from '#main/local
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { copyMetadataToIdentity, identityOfPid } from '#main/queue/IdentityMetadataCarry.ts'
 import { nameOfLocalCopy } from '#main/queue/namesApart.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
@@ -62,7 +65,7 @@ export async function copyMailsToLocalFolder(
   const account = findAccount(accountId)
   if (!account?.isLocal) return refusedTransfer(pids, 'Target is not a local account')
   const folder = { accountId, path: path || firstFolderOf(account).path }
-  if (!findById(mailboxIdOf(folder))) return refusedTransfer(pids, 'Target is not a local folder')
+  if (!findFolder(mailboxIdOf(folder))) return refusedTransfer(pids, 'Target is not a local folder')
   if (deleteFromSource) return moveMailsToLocalFolder(pids, mailboxIdOf(folder), history)
 
   const kept = new KeptMails()

@@ -8,7 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -323,7 +323,7 @@ test('a mail takes its whole message into Local Folders, large or small, and its
   )
   assert.equal((await ask('copy-mails-to-local-folder', [mails[0][0]!], local.id)).copiedCount, 1)
   assert.equal(String(await readRawForPid(local.rows()[2]!.pid)), sources[0])
-  assert.partialDeepStrictEqual(findById(local.id), { amount_messages: 3, amount_unseen: 0 })
+  assert.partialDeepStrictEqual(findFolder(local.id), { amount_messages: 3, amount_unseen: 0 })
 })
 
 test('a large mail comes into Local Folders whole or not at all, however little or much its server gives at a time', async () => {
@@ -447,7 +447,7 @@ test('a mail that was copied into Local Folders stays one mail when it is import
   assert.equal(await moveTo(selection(account, 'INBOX'), local.accountId, 'Copied'), true)
   await assertFolder(account, 'INBOX', '')
   assert.equal(subjectsOf(local.rows()), 'a b')
-  assert.equal(findById(local.id)!.amount_unseen, 0)
+  assert.equal(findFolder(local.id)!.amount_unseen, 0)
   assert.equal(pidsWithDeletedMark(db, pidsOf(local.rows())).size, 0)
 })
 
@@ -528,7 +528,7 @@ test('mails that share a Message-ID are tagged, snoozed and binned one by one, o
     "UPDATE mails SET message_id = 'twin@example.org' || iif(pid = ?, '', '__dup_uid1') WHERE pid IN (?, ?)"
   db.prepare(oldName).run(first, first, second)
   for (const pid of [first, second]) {
-    const paths = [findById(local.id)!.path]
+    const paths = [findFolder(local.id)!.path]
     await ask('move-messages-to-trash-mailbox', [pid], [0], ['twin@example.org'], local.accountId, paths)
   }
   assert.deepEqual(tags(), [])

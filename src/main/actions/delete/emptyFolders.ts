@@ -4,10 +4,10 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxRow } from '#main/folders/channels.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { accountNameOf } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findFolder, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveItemsOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { emitFoldersEmptied } from '#main/search/lists/MailBroadcastDAO.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
 import type { EmptiedFolder, EmptyFolderRole } from '../channels.ts'
@@ -49,7 +49,7 @@ function emptyTargets(role: EmptyFolderRole, mailboxId?: string | null): Target[
   if (!isEmptyFolderRole(role))
     throw new Error(`emptySpecialFolders: not a folder role that can be emptied: ${role}`)
   if (!mailboxId) return db.prepare<object, Target>(GROUPED_ROLE_MAILBOXES_SQL).all({ role })
-  const folder = findById(mailboxId)
+  const folder = findFolder(mailboxId)
   if (!folder || folderRoleOf(folder.special_use) !== role)
     throw new Error(`emptySpecialFolders: ${mailboxId} is not a ${role} folder`)
   return [folder]

@@ -25,7 +25,7 @@ import {
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { beginWithRows } from '#main/queue/WorkInProgress.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
 import type { UserFlagWrite } from './flagWrites.ts'
 import {

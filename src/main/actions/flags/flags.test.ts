@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
@@ -58,7 +58,7 @@ test('the read state reaches rows, counters and server; over a bad line the last
       ['\\Seen', ''],
     ],
   )
-  assert.equal(findById(account.mailboxId('INBOX'))?.amount_unseen, 1)
+  assert.equal(findFolder(account.mailboxId('INBOX'))?.amount_unseen, 1)
 
   account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
   assert.equal(await ask('mark-all-as-read-in-mailbox', account.id, 'INBOX'), true)

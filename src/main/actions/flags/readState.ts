@@ -25,7 +25,7 @@ import {
 import { withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { rollbackSeenByPids } from '#main/queue/SeenFlagRollback.ts'
 import type { EndWork } from '#main/queue/WorkInProgress.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { UserFlagWrite } from './flagWrites.ts'
 import {
   asUserFlagWrite,

@@ -6,7 +6,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
-import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { inFolder, remapIfRenumbered } from '#main/localCopy/folders/serverFolders.ts'
 import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
@@ -67,7 +67,7 @@ export function resolveJunkFlagMode(payload: {
 
 /** By its role alone: servers give the folder many names. */
 export function isJunkMailbox(accountId: number, path: string): boolean {
-  return ['junk', 'spam'].includes(folderRoleOf(findById(formatMailboxId(path, accountId))?.special_use))
+  return ['junk', 'spam'].includes(folderRoleOf(findFolder(formatMailboxId(path, accountId))?.special_use))
 }
 
 /** The uids are those of the folder that the caller has locked and selected: the target of the move. */

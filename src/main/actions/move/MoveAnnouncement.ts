@@ -1,7 +1,7 @@
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcastExcept } from '#main/runtime/MainProcessHelper.ts'
+import { broadcastExcept } from '#main/runtime/windowEvents.ts'
 import type { RequestEvent } from '#platform/types.ts'
 
 /** An empty option announces to every window. */

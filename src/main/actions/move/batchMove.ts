@@ -23,7 +23,7 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, newestPid, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
-import { moveCommandFor, moveSelected } from '#main/queue/moveSelected.ts'
+import { moveCommandFor, moveOnServer } from '#main/queue/moveOnServer.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
@@ -177,7 +177,7 @@ async function sendChunk(
   }
   const attempt = (path: string) =>
     inFolder(client, source.path, mails, async () => {
-      const answer = await moveSelected(client, command, source, mails, path)
+      const answer = await moveOnServer(client, command, source, mails, path)
       if (typeof answer === 'object' && answer?.foundNone)
         for (const mail of mails) batch.leftBefore.add(mail.pid)
       return answer

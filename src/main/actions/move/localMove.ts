@@ -6,8 +6,8 @@ import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
   discardUnreferencedRaw,
@@ -64,7 +64,7 @@ export async function moveMailsToLocalFolder(
   mailboxId: string,
   historyOption?: HistoryOption,
 ): Promise<LocalTransferResult> {
-  const folder = findById(mailboxId)
+  const folder = findFolder(mailboxId)
   if (!folder || !isLocalMailAccount(folder.mail_account_id))
     return refusedTransfer(pids, 'Target is not a local folder')
   const target = { accountId: folder.mail_account_id, path: folder.path }

@@ -120,7 +120,7 @@ export async function publishMoves(
   await guarded('move events failed:', () => announceMailMoves(moved.map(mail => moveEventOf(mail, target))))
 }
 
-export interface RunningMove extends LocatedMails {
+export interface LocatedMove extends LocatedMails {
   order: MoveOrder
   announcement: MoveAnnouncement
 }
@@ -134,7 +134,7 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   items: readonly MoveItem[],
   target: Folder,
   options: MoveOptions,
-  body: (move: RunningMove) => Promise<Result>,
+  body: (move: LocatedMove) => Promise<Result>,
 ): Promise<Result> {
   const pids = items.map(item => item.mailPid)
   const announcement = createMoveAnnouncement(options.announce)

@@ -1,19 +1,19 @@
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { isForbidden } from '#main/queue/refusalNotice.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { MoveRefusalReason, RoleMoveOutcome } from '../channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { actionSettings } from '../settings.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
-import type { MoveOptions, RunningMove } from './moveSteps.ts'
+import type { LocatedMove, MoveOptions } from './moveSteps.ts'
 import { publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
 import type { RoleMoveAction } from './queuedHalves.ts'
 import { enqueueMove } from './queuedHalves.ts'
@@ -88,7 +88,7 @@ function roleMove(role: Role): RoleMove {
     if (!target) {
       console.error(`${role.label}: no such folder in account ${accountId}`)
       const { withoutFolder: reason } = role
-      const accountName = accountDisplayName(findById(accountId) ?? {})
+      const accountName = accountDisplayName(findAccount(accountId) ?? {})
       return { ...noneMoved(items), refusal: reason && { reason, accountId, accountName } }
     }
     const [kept, going] = partition(items, item => Boolean(target.gmailAllMail) && staysOutOfAllMail(item))
@@ -114,7 +114,7 @@ export function noneMoved(items: readonly MoveItem[]): RoleMoveOutcome {
   return { ok: false, failedPids: items.map(item => item.mailPid) }
 }
 
-async function carryOut(move: RunningMove, { actionType, junkFlagMode }: Role, markAsReadFirst: boolean) {
+async function carryOut(move: LocatedMove, { actionType, junkFlagMode }: Role, markAsReadFirst: boolean) {
   const order = { ...move.order, junkFlagMode, role: { actionType, markAsReadFirst } }
   const { target } = order
   const isGoing = (mail: MailPlace) => !isIn(mail, target)

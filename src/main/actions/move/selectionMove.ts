@@ -1,21 +1,20 @@
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { leaseSoon } from '#main/connections/withImapClient.ts'
-import { accountNameOf, isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { accountNameOf, findAccount, isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { TargetGoneError } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { ensureAppendTarget, leaseAppendTarget } from '#main/queue/checkedAppend.ts'
 import { refusalFromLeaseCause } from '#main/queue/shared/moveRefusal.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { MoveOutcome, MoveRefusalReason } from '../channels.ts'
 import { moveAcrossAccounts } from './crossAccountMove.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
 import { gmailRowsKeptInPlace } from './gmailRows.ts'
 import { moveMailsToLocalFolder } from './localMove.ts'
-import type { MoveOptions, RunningMove } from './moveSteps.ts'
+import type { LocatedMove, MoveOptions } from './moveSteps.ts'
 import { runMove } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 
@@ -67,7 +66,7 @@ function refusal(reason: MoveRefusalReason, { accountId }: Folder): MoveOutcome 
   return { ok: false, refusal: { reason, accountId, accountName: accountNameOf(accountId) } }
 }
 
-async function carryOut(move: RunningMove, options: SelectionMoveOptions): Promise<MoveOutcome> {
+async function carryOut(move: LocatedMove, options: SelectionMoveOptions): Promise<MoveOutcome> {
   const { order } = move
   const { behind, settled, kept } = announceGoing(move)
   const tally = newTally(move.stalePids)
@@ -119,7 +118,7 @@ async function moveOnline(
 }
 
 /** Announces and returns the mails that really change their folder; `kept` are Gmail's rows that stay. */
-export function announceGoing(move: RunningMove) {
+export function announceGoing(move: LocatedMove) {
   const { target } = move.order
   const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
   const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)

@@ -5,7 +5,7 @@ import {
   classifyContentRisk,
   sanitizeDisplayFilename,
 } from '#main/mime/shared/AttachmentRisk.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { OpenQuestion } from '../channels.ts'

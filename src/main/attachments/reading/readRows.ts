@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { currentPathOf } from '#main/localCopy/folders/renamedFolders.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { startsOfMovesUnderWay } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -89,7 +89,9 @@ export function asOnServer<Row extends ServerPlace>(rows: readonly Row[]): Row[]
 }
 
 export function isOnServer(place: ServerPlace): boolean {
-  return place.uid > 0 && Boolean(place.mailbox_path) && findById(resolveAccountId(place))?.isLocal === false
+  return (
+    place.uid > 0 && Boolean(place.mailbox_path) && findAccount(resolveAccountId(place))?.isLocal === false
+  )
 }
 
 /** 0 when it cannot be told. Older mail rows name their account only in the id of their folder. */

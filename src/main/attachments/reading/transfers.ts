@@ -1,4 +1,4 @@
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** What has come of a file, or of the whole mail around it. The next connection goes on from there. */
 export interface Transfer {

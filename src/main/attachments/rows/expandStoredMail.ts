@@ -5,7 +5,7 @@ import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { TnefExpandAnswer } from '../channels.ts'
 import { saveAttachments } from './attachmentRows.ts'
 

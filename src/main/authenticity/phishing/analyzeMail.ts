@@ -9,8 +9,8 @@ import type { PhishingAnalysisResult } from '../channels.ts'
 import { storedResultOf } from '../dkim/storedResult.ts'
 import type { CheckId } from '../settings.ts'
 import { flatHtml } from './flatHtml.ts'
-import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
 import { MAIL_CHECKS, type MailFacts } from './mailChecks.ts'
+import { SENDER_COLUMNS, type SenderRow, senderDomainOf } from './senderDomain.ts'
 import { firstOfEachKind } from './signals.ts'
 
 const MAX_BODY_LENGTH = 2_000_000
@@ -76,7 +76,7 @@ export function analyzeMail(conn: Connection, task: AnalysisTask): PhishingAnaly
 
   const authors = parseRowJsonArray<SenderEntry | null>(row.mail_from)
   const sender = displayedSender(authors)
-  const linkSender = linkSenderOf(row)
+  const linkSender = senderDomainOf(row)
   const facts: MailFacts = {
     senderName: String(sender?.name ?? ''),
     senderAddress: String(sender?.address ?? ''),

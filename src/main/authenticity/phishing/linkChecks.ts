@@ -14,7 +14,7 @@ import {
   URL_SHORTENERS,
 } from './knownHosts.ts'
 import { type LinkTarget, linkTargets, namedDomains, readLinkText, shownDomain } from './linkReading.ts'
-import type { LinkSender } from './linkSender.ts'
+import type { SenderDomain } from './senderDomain.ts'
 import { firstOfEachKind, signal } from './signals.ts'
 
 const MAX_TEXT_LENGTH = 512
@@ -37,7 +37,7 @@ const isBelow = (domain: string, hosts: string[]) => hosts.some(host => `.${doma
 const firstName = (domain: string) => SECOND_NAMES.get(domain) ?? domain
 
 /** What speaks against a link that shows this text. Nothing for a link without a host. */
-export function checkSingleLink(href: string, displayText = '', sender?: LinkSender): PhishingSignal[] {
+export function checkSingleLink(href: string, displayText = '', sender?: SenderDomain): PhishingSignal[] {
   const targets = linkTargets(href)
   const [link] = targets
   if (!link) return []
@@ -61,7 +61,7 @@ export function checkSingleLink(href: string, displayText = '', sender?: LinkSen
  * Whether the link leads to the site that its text shows, if only by way of a click counter. Anybody can write an
  * honest address into a link that goes elsewhere, so it matters whose link it is.
  */
-function leadsTo(shown: string, link: LinkTarget, sender: LinkSender | undefined): boolean {
+function leadsTo(shown: string, link: LinkTarget, sender: SenderDomain | undefined): boolean {
   const isShown = (domain: string) => sameSite(firstName(shown), firstName(domain))
   if (isShown(link.domain) || isOfSameBrand(shown, link.domain)) return true
   const owner = sender?.isProven && !isFreemailDomain(sender.domain) ? sender.domain : undefined

@@ -6,7 +6,7 @@ import type { LinkOpenVerdict } from '../channels.ts'
 import { authenticitySettings, phishingChecks } from '../settings.ts'
 import { checkSingleLink } from './linkChecks.ts'
 import { readLinkDestination } from './linkReading.ts'
-import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
+import { SENDER_COLUMNS, type SenderRow, senderDomainOf } from './senderDomain.ts'
 
 const RISK = 'SELECT risk_level AS risk FROM phishing_cache WHERE mail_pid = ?'
 
@@ -38,5 +38,5 @@ const mayBeFraud = (pid: number | null) =>
 function senderOfMail(pid: number | null) {
   const row =
     pid && db.prepare<[number], SenderRow>(`SELECT ${SENDER_COLUMNS} FROM mails WHERE pid = ?`).get(pid)
-  return row ? linkSenderOf(row) : undefined
+  return row ? senderDomainOf(row) : undefined
 }

@@ -12,7 +12,7 @@ import { BRANDS } from './brands.ts'
 import { RESELLER_WORDS } from './knownHosts.ts'
 import { checkSingleLink } from './linkChecks.ts'
 import { decoded } from './linkReading.ts'
-import type { LinkSender } from './linkSender.ts'
+import type { SenderDomain } from './senderDomain.ts'
 import { signal } from './signals.ts'
 
 const MAX_LINKS = 500
@@ -33,7 +33,7 @@ export interface MailFacts {
   senderDomain: string
   /** Of those that the mail names as its authors beside the one who is shown. */
   otherAddresses: string[]
-  linkSender: LinkSender
+  linkSender: SenderDomain
   subject: string
   body: HTMLElement
   files: { filename: string | null; mime_type: string | null }[]

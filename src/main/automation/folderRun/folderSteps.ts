@@ -12,7 +12,7 @@ import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMo
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'

@@ -1,6 +1,6 @@
 import { runBulkRefsJob } from '#main/actions/bulk/bulkJob.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
 import { notedMeanwhile } from '../engine/deferredQueue.ts'

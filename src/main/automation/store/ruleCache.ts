@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'

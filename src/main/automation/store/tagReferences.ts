@@ -1,5 +1,5 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { updateView } from '#main/search/saved/savedViews.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'

@@ -8,8 +8,8 @@ import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
 import { moveFileOntoStick } from '#main/foundation/moveFile.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type {
   ExportCounts,
   ExportedFolder,

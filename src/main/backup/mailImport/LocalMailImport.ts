@@ -17,7 +17,7 @@ import {
   messageOfSource,
   metadataRow,
 } from '#main/intake/mailColumns.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
@@ -73,7 +73,7 @@ interface Place {
   mailboxId: string
 }
 
-export const isLocalAccount = (accountId: number) => findById(accountId)?.account_type === 'local'
+export const isLocalAccount = (accountId: number) => findAccount(accountId)?.account_type === 'local'
 
 /**
  * Stores a message byte for byte in a folder of Local Folders, whole or not at all; without flags it counts as read.

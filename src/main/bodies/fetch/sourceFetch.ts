@@ -11,7 +11,7 @@ import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { keepInlinePictures } from './bodyPictures.ts'
 import type { BodyRow } from './storedBody.ts'
 

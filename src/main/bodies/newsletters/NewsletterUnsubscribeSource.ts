@@ -1,6 +1,6 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { Newsletter } from '../channels.ts'
 import {
@@ -60,7 +60,7 @@ export function resolveUnsubscribeSource(
 
   async function resolve(): Promise<UnsubscribeSource> {
     if (!networkMonitor.isOnline) return unverified('offline')
-    if (findById(accountId)?.isLocal !== false) return unverified('no_candidate')
+    if (findAccount(accountId)?.isLocal !== false) return unverified('no_candidate')
     const preferred = preferredMailPid ? getUnsubscribeCandidateByPid(preferredMailPid) : null
     const candidates = selectUnsubscribeCandidates(
       newsletter,

@@ -4,7 +4,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { newsletterEntryOf } from '#main/intake/kinds/NewsletterArrival.ts'
 import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ListedNewsletter, Newsletter, UnsubscribeOutcome } from '../channels.ts'
 import { listAddressOf } from '../shared/listAddress.ts'
@@ -83,7 +83,7 @@ function listAgain({
   mailAccountId,
   isNewsletter,
 }: UnsubscribeCandidate): Newsletter | null {
-  const account = findById(mailAccountId)
+  const account = findAccount(mailAccountId)
   const envelope = storedEnvelopeOf(pid)?.envelope
   if (!isNewsletter || !account || !envelope) return null
   const newsletter = {

@@ -23,8 +23,8 @@ import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { showNotification } from '#main/runtime/SystemNotifications.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { RegenerationStart, RegenerationStatus } from '../channels.ts'
 import {
   getStats,

@@ -11,7 +11,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { resolveNewsletterUnsubscribeFrom } from '#main/intake/kinds/NewsletterIdentity.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { sendSMTPMail, wasCutOff } from '#main/sending/sendSMTPMail.ts'
 import type { Newsletter, UnsubscribeMethod, UnsubscribeOutcome } from '../channels.ts'
@@ -102,7 +102,7 @@ async function postOneClickUnsubscribe(url: string): Promise<Attempt> {
 /** Sent once and never queued: the user is told now whether it worked. */
 async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promise<Attempt> {
   const mail = sanitizeUnsubscribeMailto(uri)
-  const account = findById(newsletter.mail_account_id)
+  const account = findAccount(newsletter.mail_account_id)
   if (!mail || !account || !getStoredCredentialsForMailAccount(account.id)) return 'failed'
   // The copy in Sent would make a contact of it.
   if (MADE_FOR_LEAVING.test(mail.to) && !getContactByEmail(mail.to, { includeDeleted: true }))

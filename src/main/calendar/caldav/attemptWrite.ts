@@ -1,6 +1,6 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { getConfig } from '#main/integrations/configs.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { CalDAVAccount } from '../channels.ts'
 import {
   calendarEventFacts,

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { CalDAVAccount, CalDAVPending, CalDAVQueueStatus } from '../channels.ts'
 
 /** The changes that wait for a calendar server: at most one for each event in each calendar. */

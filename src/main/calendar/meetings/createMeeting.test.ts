@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { create, findById, update } from '#main/accounts/conferencing/IntegrationDAO.ts'
+import { create, findIntegration, update } from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startWebService } from '#test/servers/webService.ts'
@@ -26,7 +26,7 @@ test('two Teams meetings at once share one refresh; only a refusal asks for a ne
   for (const answer of await Promise.all([createMeeting(id, request), createMeeting(id, request)]))
     assert.partialDeepStrictEqual(answer, { ok: true, meeting: { joinUrl: 'https://meet.example/1' } })
   assert.deepEqual(
-    [service.to('POST /common/oauth2/v2.0/token').length, findById(id)!.oauth_refresh_token],
+    [service.to('POST /common/oauth2/v2.0/token').length, findIntegration(id)!.oauth_refresh_token],
     [1, 'kept'],
   )
 

@@ -1,4 +1,4 @@
-import { findById } from '#main/accounts/conferencing/IntegrationDAO.ts'
+import { findIntegration } from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { signInUrl } from '#main/accounts/oauth/signInServers.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -32,7 +32,7 @@ const SERVICES = {
 
 /** The service invites nobody: the mail that is being written does. */
 export async function createMeeting(integrationId: number, request: MeetingRequest): Promise<MeetingAnswer> {
-  const account = findById(integrationId)
+  const account = findIntegration(integrationId)
   if (!account) return { ok: false, error: `Integration ${integrationId} not found` }
   if (!request?.subject || !request.startUtc || !request.endUtc)
     return { ok: false, error: 'subject, startUtc and endUtc are required' }

@@ -2,7 +2,7 @@ import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { MatchSource } from '../channels.ts'
 import type { IcsPerson } from '../shared/IcsParser.ts'
 import { mailtoAddress } from '../shared/icsLines.ts'
@@ -19,7 +19,7 @@ export type RsvpIdentity = OwnAddress & { fromEmail: string; attendeeCn: string;
 
 /** The account's address, then its aliases in their order; empty when the account has no address. */
 export function ownAddressesOf(accountId: number): OwnAddress[] {
-  const account = findById(accountId)
+  const account = findAccount(accountId)
   const credentials = getStoredCredentialsForMailAccount(accountId)
   const address = (
     account?.email_address ||

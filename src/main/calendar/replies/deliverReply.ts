@@ -5,18 +5,18 @@ import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   type CalendarReplyPayload,
   calendarReplyTexts,
   recordCalendarRsvpEvent,
 } from '#main/sending/calendarReplies.ts'
+import { freshSmtpCredentials } from '#main/sending/deliverMessage.ts'
 import { compileMessage } from '#main/sending/messageAssembly.ts'
 import { noteGivenId } from '#main/sending/outbox/OutboxDAO.ts'
 import { deliver, failedSend, type SendResult, withoutCredentials } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
-import { freshSmtpCredentials } from '#main/sending/smtpSignIn.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { buildIcsReply } from '../ics/buildIcsReply.ts'
 import { parseICS } from '../shared/IcsParser.ts'

@@ -2,7 +2,7 @@ import { readMailInvitationIcsText } from '#main/attachments/reading/invitationF
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { LaterWord } from '../channels.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'

@@ -7,8 +7,8 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { finishBeforeExit, isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   type CalendarReplyPayload,
   calendarReplyTexts,

@@ -8,7 +8,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { listAll, listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { composeSettings } from '../settings.ts'
@@ -31,7 +31,7 @@ const SENT_TO = `
 /** After every mail that was sent or queued. Never throws. */
 export function rememberLastUsedSender(accountId: number, fromHeader: string): void {
   guarded('[NewMailSender] could not remember the sender', () => {
-    const account = findById(accountId)
+    const account = findAccount(accountId)
     if (!account) return
     const { address, name } = parseFromHeader(fromHeader)
     const selection =

@@ -7,7 +7,7 @@ import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import { newDraftMessageId, releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'
 

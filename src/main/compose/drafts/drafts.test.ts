@@ -17,7 +17,7 @@ import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
@@ -531,7 +531,7 @@ test('a draft that is written before its account has listed its folders waits, a
   await until(() => account.rows('Concepts')[0]?.uid)
   await account.sync()
   assert.ok(!account.proxy.commands.some(line => / "?Drafts/.test(line)))
-  assert.deepEqual([account.rows('Concepts').length, findById(account.mailboxId('Drafts'))], [1, undefined])
+  assert.deepEqual([account.rows('Concepts').length, findFolder(account.mailboxId('Drafts'))], [1, undefined])
 })
 
 test('a draft that only this device has counts among what is lost with its account, wherever the user files it', async () => {

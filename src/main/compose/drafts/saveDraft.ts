@@ -12,7 +12,7 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { describeLongDraft, draftTextColumns } from '#main/localCopy/mails/longBodies.ts'
 import { addMailInDB, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
@@ -191,7 +191,7 @@ function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSa
 }
 
 /** A removal takes the mails last: what is still written for the account goes with it. */
-const accountThatStays = (id: number) => (isAccountDeleted(id) ? undefined : findById(id))
+const accountThatStays = (id: number) => (isAccountDeleted(id) ? undefined : findAccount(id))
 
 /** The sender's may have been removed while the window was open; in any other the text is not lost. */
 function accountForNewDraft(id: number): MailAccount | undefined {

@@ -9,9 +9,9 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { compileMessage, composerAttachment, threadingHeaders } from '#main/sending/messageAssembly.ts'
 import { parseContentProtection } from '#main/sending/protection/confidential.ts'
 import type { DraftProtection } from '../channels.ts'
@@ -83,7 +83,7 @@ const draftsWithMissingAttachments = new Set<number>()
 export function readDraftUpload(pid: number): DraftUpload | null {
   const row = db.prepare<[number], DraftRow>(DRAFT_ROW).get(pid)
   if (!row) return null
-  const account = findById(draftUploadTarget(pid)) ?? findById(row.mail_account_id)
+  const account = findAccount(draftUploadTarget(pid)) ?? findAccount(row.mail_account_id)
   const entries = (column: unknown) => parseRowJsonArray<AddressEntry>(column).filter(entry => entry?.address)
   const [from] = entries(row.mail_from)
   return {

@@ -3,7 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { areMailsMissing } from '#main/localCopy/mails/unfinishedRebuild.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import {
   bumpDraftRevision,
   dropDebtOfRemovedDraft,

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { ComposeSnapshot, DraftSaveResult } from '../channels.ts'
 import { draftFrom, saveDraftForSessionEnd } from '../drafts/saveDraft.ts'

@@ -1,6 +1,6 @@
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'

@@ -1,7 +1,7 @@
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { getMainWindow, sendTo } from '#main/runtime/windowEvents.ts'
 import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import { liesInDrafts, revisionOfDraft, subjectOfDraft } from '../drafts/draftRows.ts'

@@ -1,6 +1,6 @@
 import { extname } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { getContactByEmail } from '../store/ContactDAO.ts'
 import type {
   CommitRequest,

@@ -1,7 +1,7 @@
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { type AddressRole, presetsForAddress, senderDomainOf } from '#main/search/shared/rulePresets.ts'
 import type { MenuItem } from '#platform/types.ts'
 import type { AddressChoice, CreateRuleRequest } from '../channels.ts'

@@ -1,7 +1,7 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { addToDictionary } from '#main/runtime/SpellcheckSession.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { menus } from '#platform/menus.ts'
 import type { EditorContext, MenuItem, Page } from '#platform/types.ts'
 import type { EditorClick } from '../channels.ts'

@@ -15,9 +15,9 @@ import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
 import { collectHeldMails } from '#main/intake/uidCollection.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { Toast } from '#main/runtime/channels.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { FolderMenuRequest } from '../channels.ts'
 import { confirm } from './contextMenu.ts'
 
@@ -34,7 +34,7 @@ export function tell(
 
 /** As the sidebar names it. */
 function folderMenuLabel({ mailboxId, mailboxPath, specialUse }: FolderMenuRequest): string {
-  const name = findById(mailboxId)?.name ?? ''
+  const name = findFolder(mailboxId)?.name ?? ''
   const key = folderNameKey({ path: mailboxPath, name }, specialUse)
   return key ? t(key) : name || mailboxPath || t('mainProcess.confirm.thisMailbox')
 }

@@ -1,6 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { MenuItem, Page } from '#platform/types.ts'
 import type { MailMark, MarkState, MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { requestGroupExpansionConfirm } from '../selection/groupExpansionConfirm.ts'

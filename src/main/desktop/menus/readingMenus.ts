@@ -1,7 +1,7 @@
 import { isSafeExternalUrl } from '#main/authenticity/urlSchemes.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { toAddressRole } from '#main/search/shared/rulePresets.ts'
 import { clipboard } from '#platform/clipboard.ts'
 import type { Page } from '#platform/types.ts'

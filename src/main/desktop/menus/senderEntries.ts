@@ -4,7 +4,7 @@ import { createContact, getContactByEmail, setContactPreference } from '#main/co
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { isMailingList } from '#main/localCopy/mails/sharedSender.ts'
-import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast, sendTo } from '#main/runtime/windowEvents.ts'
 import { listSettings } from '#main/search/settings.ts'
 import type { Page } from '#platform/types.ts'
 import { sendToast } from '../selection/selectionItems.ts'

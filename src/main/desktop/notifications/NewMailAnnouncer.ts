@@ -9,7 +9,7 @@ import { maybeNotifyBounce } from '#main/intake/kinds/BounceNotifier.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { folderAnnouncesNewMail } from '#main/live/shared/announcingFolders.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { isMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
@@ -88,7 +88,7 @@ function claimNotice({ uid, tempMessage, message }: PreparedMailItem, folder: Fo
 
 function notificationsAllowed(accountId: number, path: string): boolean {
   if (isDoNotDisturbOn()) return false
-  const account = findById(accountId)
+  const account = findAccount(accountId)
   return (
     account !== undefined &&
     account.notifications_enabled !== 0 &&

@@ -10,13 +10,13 @@ import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { isAppLocked, refuseWhileLocked, runWhenUnlocked } from '#main/security/AppLockMain.ts'
 import type { ContentProtection, SendCryptoOptions } from '#main/sending/channels.ts'
 import type { MailParties } from '#main/sending/crypto/cryptoParties.ts'
@@ -171,7 +171,7 @@ function replyBody(text: string): string {
 /** The address that the mail was sent to, which may be an alias or an account of its own. */
 function senderOf(notice: Notice): Pick<MailParties, 'mail_account_id' | 'from'> | null {
   const { accountId: mailAccountId, toAddresses: to, ccAddresses: cc } = notice
-  if (!findById(mailAccountId)) return null
+  if (!findAccount(mailAccountId)) return null
   const from = isFromAnother(notice) ? [] : [notice.fromAddress]
   const identity = replySender(presentPidOf(notice), { mailAccountId, from, to, cc })
   return identity && { mail_account_id: identity.mailAccountId, from: identity.fromHeader }

@@ -7,7 +7,7 @@ import {
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { isAppLocked, notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { bounceAppIcon } from '../badge/UnreadBadge.ts'
@@ -72,7 +72,7 @@ function flushBurst(accountId: number, notices: Notice[]): void {
 }
 
 function showSummary(accountId: number, count: number): void {
-  const account = findById(accountId)
+  const account = findAccount(accountId)
   const title = t('notifications.newEmailsSummary', { count })
   const body = accountToastLabel(accountId, account?.name || account?.email_address)
   showNotification('new-mail', 'main-window', {

@@ -8,8 +8,8 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findFolder, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { findPresentMail } from '../presentPid.ts'
 import type { Notice } from './noticeBursts.ts'
@@ -37,7 +37,7 @@ async function move(action: Move, notice: Notice): Promise<boolean> {
   const { pid } = mail
   const path = parseMailboxId(mail.mailbox_id)?.path
   if (!path) throw new Error(`Mail ${pid} names no folder: ${mail.mailbox_id}`)
-  if (action === 'delete' && folderRoleOf(findById(mail.mailbox_id)?.special_use) === 'trash') return true
+  if (action === 'delete' && folderRoleOf(findFolder(mail.mailbox_id)?.special_use) === 'trash') return true
   const run = {
     archive: moveMessagesToArchiveMailbox,
     delete: moveMessagesToTrashMailbox,

@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { Toast } from '#main/runtime/channels.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 
 /** Whoever pressed a notification's button may not be looking at a window, so it is told both ways. */

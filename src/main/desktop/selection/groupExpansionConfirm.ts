@@ -1,5 +1,5 @@
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { Page } from '#platform/types.ts'
 
 const CONFIRM_TIMEOUT_MS = 600_000

@@ -2,10 +2,10 @@ import { inOwnFolders as movesInOwnFolders } from '#main/actions/ownFolderGuard.
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Toast } from '#main/runtime/channels.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
 
@@ -21,7 +21,7 @@ function normalizeSelectionItem(entry: Record<string, unknown>): SelectionItem |
   const mailAccountId = Number(entry.mailAccountId ?? entry.mail_account_id)
   if (!Number.isFinite(pid) || !Number.isFinite(mailAccountId)) return null
   const mailboxId = text(entry.mailboxId, entry.mailbox_id) ?? ''
-  const role = text(entry.mailboxSpecialUse, entry.mailbox_special_use) ?? findById(mailboxId)?.special_use
+  const role = text(entry.mailboxSpecialUse, entry.mailbox_special_use) ?? findFolder(mailboxId)?.special_use
   const from: Record<string, unknown>[] = [entry.from, entry.mail_from].find(Array.isArray) ?? []
   return {
     pid,

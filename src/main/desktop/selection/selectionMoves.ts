@@ -11,8 +11,8 @@ import {
   moveLeftOutSentences,
   retryLaterKey,
 } from '#main/queue/shared/moveRefusal.ts'
-import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { broadcast, sendTo } from '#main/runtime/windowEvents.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem, SelectionTransfer } from '../channels.ts'
 import { inOwnFolders, isMovable, moveItemOf, pidsOf, readSelection, sendToast } from './selectionItems.ts'

@@ -1,6 +1,6 @@
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
-import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { sendTo } from '#main/runtime/windowEvents.ts'
 import { MIN_LEAD_MS, scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 import type { Page } from '#platform/types.ts'

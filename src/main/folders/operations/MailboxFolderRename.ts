@@ -11,7 +11,7 @@ import { followSwitchPending } from '#main/localCopy/folders/MailboxSwitchPendin
 import { beginToMoveMails, noteNewIds } from '#main/localCopy/folders/renamedFolders.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { FolderContext } from './folderContext.ts'

@@ -6,9 +6,9 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
 import {
   createOrUpdateMailbox,
@@ -19,7 +19,7 @@ import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListC
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { FolderOpResult, NewFolder } from '../channels.ts'
 
 /** Creates a folder in Local Folders or on an account's server. Never rejects. */

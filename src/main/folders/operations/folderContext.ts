@@ -4,8 +4,8 @@ import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
-import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findFolder, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import { isSnoozedFolder } from '../shared/isSnoozedFolder.ts'
@@ -21,7 +21,7 @@ export interface FolderContext {
 }
 
 export function folderContext(mailboxId: string): FolderContext | null {
-  const row = findById(String(mailboxId))
+  const row = findFolder(String(mailboxId))
   const account = row && findAccount(row.mail_account_id)
   if (!row || !account) return null
   const rows = db

@@ -5,7 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
   moveMailsOfFolder,
@@ -17,7 +17,7 @@ import {
 import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
 import { dropMovedGhostRows, placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /**
  * Brings the mails of renamed folders to where their folders are, also those that the last run of the app has left. No sync
@@ -41,7 +41,7 @@ export function moveMailsOfRenamedFolders(): Promise<void> {
 async function moveAll(): Promise<void> {
   const folders = unfinishedRenames()
   for (const folder of folders) {
-    if (findById(folder.toId) && (await moveMailsOfFolder(folder))) await placeOthers(folder)
+    if (findFolder(folder.toId) && (await moveMailsOfFolder(folder))) await placeOthers(folder)
     if (isLeaving()) return
     // Those of an account that was removed meanwhile are gone.
     await betweenWorkerWrites(() => db.prepare(deleteFoldersSql(IF_EMPTY)).run(folder))

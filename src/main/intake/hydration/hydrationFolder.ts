@@ -15,7 +15,7 @@ import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholder
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { hydrationProfiler } from '../SyncProfiler.ts'
 import { flushBodyUpdateQueue, hasDiskRefusedSince, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'

@@ -5,8 +5,8 @@ import { leaseImapClient, releaseImapClient } from '#main/connections/useImapflo
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { FolderRun, type HydrationConnection, type PassAccount, reportHydration } from './hydrationFolder.ts'
 import {
   degradedToSingleConnection,
@@ -36,7 +36,7 @@ function shouldAttemptSecondConnection({ accountId, queue }: HydrationPass, prov
 /** What it leaves undone stays in the pass's queue. */
 export async function runHydrationPass(pass: HydrationPass): Promise<void> {
   const { accountId } = pass
-  const mailAccount = shouldContinue(pass) && findById(accountId)
+  const mailAccount = shouldContinue(pass) && findAccount(accountId)
   if (!mailAccount) return
   const pooled: HydrationConnection = {
     client: await leaseImapClient(accountId),

@@ -1,7 +1,7 @@
 import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { type NotificationText, notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { getBounceSettings } from './BounceSettings.ts'
@@ -26,7 +26,7 @@ export function maybeNotifyBounce(
   const { enabled, notifyEnabled, notifyScope } = getBounceSettings()
   if (!enabled || !notifyEnabled || (row.bounce_type === 'soft' && notifyScope === 'hard')) return false
   if (isDoNotDisturbOn()) return false
-  const account = findById(mailAccountId)
+  const account = findAccount(mailAccountId)
   if (!account || account.notifications_enabled === 0) return false
 
   const content = bounceNotificationText(row)

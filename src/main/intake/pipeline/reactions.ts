@@ -12,7 +12,7 @@ import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { rowsOnUids } from '#main/localCopy/mails/rowLookups.ts'
 import { detectReaction } from '#main/mime/parser/ReactionParser.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { reactionColumns } from '../mailColumns.ts'
 

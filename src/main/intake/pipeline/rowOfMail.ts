@@ -4,7 +4,7 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { isSurelyAnother, storedTraitsOf, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   type ExistingRow,
   fetchedMailKey,
@@ -84,7 +84,7 @@ function ownRow(
 function namesAnotherCopy(existing: ExistingRow, { uid, message }: PreparedMailItem): boolean {
   if (Number(existing.uid) > 0) return existing.uid !== uid
   if (isDraftOnlyHere(existing.pid)) return true
-  const isDraft = () => isDraftsSpecialUse(findById(existing.mailbox_id)?.special_use)
+  const isDraft = () => isDraftsSpecialUse(findFolder(existing.mailbox_id)?.special_use)
   return isSurelyAnother(traitsOf(existing), storedTraitsOf(message)) && !isDraft()
 }
 

@@ -2,7 +2,7 @@ import { isDiskFullError, isDiskRefusal } from '#main/database/sqliteTransaction
 import { errorMessage } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** For a user who has closed the notice. */
 const TOLD_AGAIN_AFTER_MS = 60 * 60_000

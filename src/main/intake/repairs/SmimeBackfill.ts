@@ -14,8 +14,8 @@ import {
   isEncryptedContainerStructure,
   smimeSignedKindOfStructure,
 } from '#main/mime/parts/cryptoStructure.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { store } from '#main/runtime/Store.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 // A row that was written from metadata alone may be an S/MIME mail without any mark. The server finds those by
 // a search, once for each folder and UIDVALIDITY.

@@ -24,13 +24,13 @@ import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.
 import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { deleteMissingMessagesAsync } from '#main/sync/reconcile/guardedDeletion.ts'
 import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
 import { pollAllMailSoon } from '../gmail/pollSoon.ts'
-import { folderKey, withMailboxLock } from '../LiveMailboxLock.ts'
+import { folderKey, withLiveMailboxLock } from '../LiveMailboxLock.ts'
 import type { Watch } from '../monitors/Monitor.ts'
 import { mayTrustUids } from './folderGeneration.ts'
 
@@ -85,7 +85,7 @@ function deleteInTurn(
   awaitsWholeSync = true,
 ): Promise<void> {
   return guarded('[live] expunge reconcile error:', () =>
-    withMailboxLock(folderKey(watch.accountId, watch.path), async () => {
+    withLiveMailboxLock(folderKey(watch.accountId, watch.path), async () => {
       if (!watch.signal.aborted) await deleteRows(watch, await findGone(), awaitsWholeSync)
     }),
   )

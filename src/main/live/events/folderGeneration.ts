@@ -4,7 +4,7 @@ import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   readMailboxState,
   resetMailboxState,
@@ -41,7 +41,7 @@ export function ensureState(
   newestUid: number,
 ): number | null {
   const mailboxId = formatMailboxId(path, accountId)
-  const folder = findById(mailboxId)
+  const folder = findFolder(mailboxId)
   const cursor = { mailboxId, accountId, path, lastUid: newestUid, uidValidity }
   // A first sync that was cut off left rows, but no cursor.
   const stored = readMailboxState(mailboxId)?.uid_validity || folder?.uid_validity

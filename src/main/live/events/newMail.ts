@@ -4,11 +4,11 @@ import { isBatchSyncingFolder, isEmailSyncActive } from '#main/connections/SyncS
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { advanceMailboxStateAfterPass, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
-import { folderKey, withMailboxLock } from '../LiveMailboxLock.ts'
+import { folderKey, withLiveMailboxLock } from '../LiveMailboxLock.ts'
 import { pause, type Watch } from '../monitors/Monitor.ts'
 import { ensureState, mayTrustUids } from './folderGeneration.ts'
 import { insertNewRange } from './rangeInsert.ts'
@@ -50,7 +50,7 @@ export function handleExists(watch: Watch): Promise<boolean> {
   const key = folderKey(watch.accountId, watch.path)
   return guarded(
     '[live] handleExists error:',
-    () => withMailboxLock(key, () => handleExistsLocked(watch)),
+    () => withLiveMailboxLock(key, () => handleExistsLocked(watch)),
     false,
   )
 }
@@ -68,7 +68,7 @@ async function handleExistsLocked(watch: Watch): Promise<boolean> {
   const lastUid = ensureState(watch, uidValidity, newestUid)
   if (lastUid === null || newestUid <= lastUid) return true
   const isLong = newestUid - lastUid > LIVE_RANGE_MAX_UIDS && !isEmailSyncActive(accountId)
-  if (isLong || !findById(mailboxId) || !mayTrustUids(watch)) {
+  if (isLong || !findFolder(mailboxId) || !mayTrustUids(watch)) {
     requestAccountSync(accountId, { settleMs: 0 })
     return true
   }

@@ -30,12 +30,12 @@ import {
 } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { tellWhyUnstored } from '#main/intake/pipeline/unstoredMail.ts'
 import { writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
 import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
@@ -70,7 +70,7 @@ export async function insertNewRange(
   uidValidity: number,
 ): Promise<boolean> {
   const { client, accountId, path } = watch
-  const mailAccount = findById(accountId)
+  const mailAccount = findAccount(accountId)
   if (!mailAccount) return false
   const mailboxId = formatMailboxId(path, accountId)
   const folder = { client, mailAccount, mailbox: { path }, mailboxId }

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { requestCatchUp } from '#main/sync/recovery/AccountCatchUp.ts'
 import type { ConnectionStatus } from '../channels.ts'
 

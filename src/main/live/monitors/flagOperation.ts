@@ -12,7 +12,7 @@ import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { type Folder, type MailPlace, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
+import { acquireLiveMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
 import { liveInboxClient } from './runningMonitors.ts'
 
 interface LiveFlagResult {
@@ -47,7 +47,7 @@ export async function storeFlagColorLive(
   const key = folderKey(accountId, 'INBOX')
   if (!client || !mayUse(client) || uidBeyondView(client, uids) > 0 || heldByThisFlow(key)) return NOT_USED
 
-  const release = await acquireMailboxLock(key)
+  const release = await acquireLiveMailboxLock(key)
   try {
     const generation = selectedValidityIfPath(client, path)
     const isOfAnother = ({ uidValidity }: { uidValidity: number }) =>

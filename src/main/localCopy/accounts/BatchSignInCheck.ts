@@ -4,7 +4,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bulkSkipReasonFromLeaseCause } from '#main/foundation/skipReasons.ts'
-import { findById as findAccount } from './MailAccountDAO.ts'
+import { accountNameOf, findAccount } from './MailAccountDAO.ts'
 
 interface SignInVerdict {
   blocked: Map<number, UnavailableAccount>
@@ -16,15 +16,6 @@ interface SignInCheckOptions {
   label?: string
   isCancelled?: () => boolean
   isOnline?: () => boolean
-}
-
-export function isLocalMailAccount(accountId: number): boolean {
-  return findAccount(accountId)?.isLocal ?? false
-}
-
-/** As the sidebar shows it; empty for an account that does not exist. */
-export function accountNameOf(accountId: number): string {
-  return accountDisplayName(findAccount(accountId) ?? {})
 }
 
 export function unavailableAccount(accountId: number, cause: LeaseFailureReason): UnavailableAccount {

@@ -3,10 +3,11 @@ import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { MAILBOX_DISPLAY_ORDER } from '../folders/MailboxDAO.ts'
 import { listAll } from './MailAccountAliasDAO.ts'
 
@@ -25,7 +26,7 @@ export function findAll(): MailAccount[] {
   return db.prepare<[], object>(ALL_ACCOUNTS).all().map(accountWithProvider)
 }
 
-export function findById(accountId: number): MailAccount | undefined {
+export function findAccount(accountId: number): MailAccount | undefined {
   const row = prepared<object>(db, 'SELECT * FROM mail_accounts WHERE id = ?').get(accountId)
   return row && MailAccount.fromDbRow(row)
 }
@@ -181,4 +182,13 @@ export function reorderMailAccounts(accountIds: readonly number[]): boolean {
   }
   broadcast('refresh-all-mail-data-from-db')
   return true
+}
+
+export function isLocalMailAccount(accountId: number): boolean {
+  return findAccount(accountId)?.isLocal ?? false
+}
+
+/** As the sidebar shows it; empty for an account that does not exist. */
+export function accountNameOf(accountId: number): string {
+  return accountDisplayName(findAccount(accountId) ?? {})
 }

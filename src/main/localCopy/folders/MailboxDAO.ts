@@ -54,7 +54,7 @@ export function findNotificationEnabledForMailAccount(accountId: number): Mailbo
   return findWhere('mail_account_id = ? AND notifications_enabled = 1', accountId)
 }
 
-export function findById(mailboxId: string): MailboxRow | undefined {
+export function findFolder(mailboxId: string): MailboxRow | undefined {
   return prepared<MailboxRow>(db, 'SELECT * FROM mailboxes WHERE id = ?').get(mailboxId)
 }
 
@@ -138,7 +138,7 @@ export function createOrUpdateMailbox(
   accountId: number,
   { serverConfirmed = false } = {},
 ): Mailbox {
-  const keepCounts = hasCounts(findById(formatMailboxId(folder.path, accountId)))
+  const keepCounts = hasCounts(findFolder(formatMailboxId(folder.path, accountId)))
   const rules = { serverConfirmed, keepCounts, keepOrder: true, uidValidity: null }
   return Mailbox.fromDatabase(saveFolder(folder, accountId, rules))
 }
@@ -154,7 +154,7 @@ export function saveListedFolder(
   { serverConfirmed = false } = {},
 ): boolean {
   try {
-    const stored = findById(formatMailboxId(folder.path, accountId))
+    const stored = findFolder(formatMailboxId(folder.path, accountId))
     const [before, now] = [uidValidityOf(stored?.uid_validity), uidValidityOf(folder.uid_validity)]
     const isRenumbered = before > 0 && now > 0 && before !== now
     if (isRenumbered)
@@ -201,7 +201,7 @@ export function updateSpecialUseMapping(
   if (!MAPPABLE_FOLDER_ROLES.includes(role)) return false
   const remap = db.transaction(() => {
     if (mailboxId) {
-      const folder = findById(mailboxId)
+      const folder = findFolder(mailboxId)
       if (folder?.mail_account_id !== accountId) return false
       if (!['', role].includes(folderRoleOf(folder.special_use))) return false
     }
@@ -219,7 +219,7 @@ export function updateSpecialUseMapping(
 
 export function isMailboxNotificationsEnabled(accountId: number, path: string): boolean {
   return orFalse('isMailboxNotificationsEnabled error:', () =>
-    Boolean(findById(formatMailboxId(path, accountId))?.notifications_enabled),
+    Boolean(findFolder(formatMailboxId(path, accountId))?.notifications_enabled),
   )
 }
 
@@ -235,7 +235,7 @@ export function markMailboxServerConfirmed(accountId: number, path: string): boo
   return orFalse('markMailboxServerConfirmed failed:', () => {
     const id = formatMailboxId(path, accountId)
     return (
-      findById(id)?.server_confirmed === 0 &&
+      findFolder(id)?.server_confirmed === 0 &&
       changesRow('UPDATE mailboxes SET server_confirmed = 1 WHERE id = ?', id)
     )
   })
@@ -245,7 +245,7 @@ export function markMailboxServerConfirmed(accountId: number, path: string): boo
 export function updateMailboxUidValidity(mailboxId: string, value: unknown): boolean {
   const uidValidity = uidValidityOf(value)
   return orFalse('updateMailboxUidValidity failed:', () => {
-    if (uidValidity === 0 || findById(mailboxId)?.uid_validity === uidValidity) return false
+    if (uidValidity === 0 || findFolder(mailboxId)?.uid_validity === uidValidity) return false
     return changesRow('UPDATE mailboxes SET uid_validity = ? WHERE id = ?', uidValidity, mailboxId)
   })
 }

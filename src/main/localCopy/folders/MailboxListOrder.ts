@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { findById, orFalse } from './MailboxDAO.ts'
+import { findFolder, orFalse } from './MailboxDAO.ts'
 
 // Two orders: `order_number`, which every listing writes again, and `custom_order`, which only the user does.
 
@@ -57,7 +57,7 @@ export function reorderMailboxes(mailboxIds: readonly string[]): boolean {
   if (!Array.isArray(mailboxIds) || new Set(mailboxIds).size !== mailboxIds.length) return false
   const reorder = db.transaction(() => {
     const accounts = new Set(
-      mailboxIds.map(id => (typeof id === 'string' ? findById(id)?.mail_account_id : undefined)),
+      mailboxIds.map(id => (typeof id === 'string' ? findFolder(id)?.mail_account_id : undefined)),
     )
     if (accounts.size !== 1 || accounts.has(undefined)) return false
     const place = db.prepare('UPDATE mailboxes SET custom_order = ? WHERE id = ?')

@@ -5,7 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { isMailboxSwitchPending } from './MailboxSwitchPending.ts'
 import { markUidRemapPending, pendingMailboxIds } from './UidRemapPending.ts'
 

@@ -3,8 +3,8 @@ import type { MailboxRow } from '#main/folders/channels.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { findById, findBySpecialUse, saveListedFolder } from './MailboxDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
+import { findBySpecialUse, findFolder, saveListedFolder } from './MailboxDAO.ts'
 
 const LAST_IN_FOLDER_LIST = 999
 
@@ -38,7 +38,7 @@ export function expectedFolder(accountId: number, name: string) {
 export function ensureRoleFolder(accountId: number, role: 'trash' | 'drafts'): MailboxRow | undefined {
   const create = () => {
     const expected = expectedFolder(accountId, { trash: 'Trash', drafts: 'Drafts' }[role])
-    const stored = findById(formatMailboxId(expected.path, accountId))
+    const stored = findFolder(formatMailboxId(expected.path, accountId))
     const folder = stored ? Mailbox.fromDatabase(stored) : { ...expected, orderNumber: LAST_IN_FOLDER_LIST }
     saveListedFolder({ ...folder, specialUse: role }, accountId)
     broadcast('refresh-all-mail-data-from-db')

@@ -2,7 +2,7 @@ import type { CounterUpdate } from '#main/actions/channels.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 // Counters always come from the rows, never from the server's STATUS, which counts emoji reactions as messages.
 

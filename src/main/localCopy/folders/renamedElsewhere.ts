@@ -8,7 +8,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { type Folder, readPlaces } from '../mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '../queue/movingMails.ts'
-import { findById } from './MailboxDAO.ts'
+import { findFolder } from './MailboxDAO.ts'
 import { listMailboxes } from './MailboxListRoles.ts'
 import { readMailboxState } from './MailboxState.ts'
 import { uidValidityOf } from './UidGenerationGuard.ts'
@@ -96,7 +96,7 @@ async function chooseRenamed(
   // Only that it is new here tells an empty folder from others.
   if (idOfUid.size === 0) {
     const [only, ...others] = candidates
-    const isNew = only !== undefined && !findById(formatMailboxId(only, accountId))
+    const isNew = only !== undefined && !findFolder(formatMailboxId(only, accountId))
     return isNew && others.length === 0 ? only : undefined
   }
   const uids = JSON.stringify([...idOfUid.keys()])

@@ -9,10 +9,10 @@ import { CHANGE_PATIENCE_MS, leaseSoon, withImapClient } from '#main/connections
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { Folder } from '../mails/mailPlaces.ts'
 import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
-import { findById, findBySpecialUse, markMailboxServerConfirmed } from './MailboxDAO.ts'
+import { findBySpecialUse, findFolder, markMailboxServerConfirmed } from './MailboxDAO.ts'
 import { invalidateMailboxListCache } from './MailboxListCache.ts'
 import { findUnderNewName } from './renamedElsewhere.ts'
 import { assertUidsNotReused } from './reusedUids.ts'
@@ -145,7 +145,7 @@ function isInTrash(accountId: number, path: string): boolean {
 /** A move or a copy created its missing target on the server. */
 function onTargetMailboxCreated(target: Folder): void {
   invalidateMailboxListCache(target.accountId)
-  if (findById(mailboxIdOf(target))) markMailboxServerConfirmed(target.accountId, target.path)
+  if (findFolder(mailboxIdOf(target))) markMailboxServerConfirmed(target.accountId, target.path)
   // Another device had deleted it, and a sync its row. Without one nobody sees its mails.
   else requestAccountSync(target.accountId)
 }
@@ -165,7 +165,7 @@ export async function ensureTargetFolder(
   keepGone = false,
 ): Promise<string> {
   if (!(await targetMailboxIsMissing(client, target.path))) return target.path
-  if (keepGone && findById(mailboxIdOf(target))?.server_confirmed !== 0) {
+  if (keepGone && findFolder(mailboxIdOf(target))?.server_confirmed !== 0) {
     invalidateMailboxListCache(target.accountId)
     throw new TargetGoneError('The target folder is gone from the server')
   }

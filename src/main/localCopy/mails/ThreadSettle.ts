@@ -2,7 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import type { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { ThreadCounts } from '#main/threads/channels.ts'
 
 // A node goes with its row. When that was one of several copies of a message, the message would drop out of its

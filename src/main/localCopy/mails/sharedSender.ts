@@ -3,7 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
-import { findById } from '../accounts/MailAccountDAO.ts'
+import { findAccount } from '../accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
 
 interface StoredMail {
@@ -44,7 +44,7 @@ export function isFromSharedAlias(pid: number): boolean {
   const mail = prepared<StoredMail>(db, MAIL).get(pid)
   if (!mail?.sender) return false
   const { accountId, sender, to, cc } = mail
-  const holder = findById(accountId)
+  const holder = findAccount(accountId)
   const isLocal = holder?.account_type === 'local'
   const own = isLocal ? getAllOwnAddresses() : getOwnAddressesForAccount(accountId)
   if (!own.has(sender)) return false

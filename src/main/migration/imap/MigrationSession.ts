@@ -6,7 +6,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { connectMigrationClient, describeMigrationEndpoint, describeMigrationError } from './endpoints.ts'
 import type {
   ImapMigrationConfig,

@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { canLendPgpKey, pgpKeyAddresses, pgpKeyServes, selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '../PgpOwnKeyTwinSql.ts'

@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { keyIdsOf } from '../keys/PGPManager.ts'
 import { RESET_BY_FINGERPRINT, RESET_BY_JUDGED_FINGERPRINT, resetVerdictsSql } from '../PgpRecheckSql.ts'
 

@@ -27,7 +27,7 @@ import {
   rewriteAction,
 } from '#main/localCopy/queue/queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { QueueAnswer } from '../channels.ts'
 import { identityOfPid } from '../IdentityMetadataCarry.ts'

@@ -3,7 +3,7 @@ import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { announceMailMoves, emitMailDeleted } from '#main/search/lists/MailBroadcastDAO.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import { readAction, readActions } from '#main/localCopy/queue/queueRows.ts'

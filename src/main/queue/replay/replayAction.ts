@@ -36,7 +36,7 @@ import {
   resolveReplayUids,
   type UidTransition,
 } from '#main/localCopy/queue/uidHandover.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { rowHoldingUid } from '../MovedRowPlacement.ts'
 import { explainRefusal, readOnlyFolderError } from '../refusalNotice.ts'

@@ -10,10 +10,10 @@ import { gmailCopiesOf } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { historyFromPayload, isUndoMove } from '#main/threads/MoveHistory.ts'
 import { type MoveTarget, moveTargetOf } from './findCopies.ts'
-import { replayCrossAccountMove } from './moveAcrossAccounts.ts'
-import { moveWithinAccount } from './moveWithinAccount.ts'
+import { replayAcrossAccounts } from './replayAcrossAccounts.ts'
 import { withReplayClient, withReplayUids } from './replayConnection.ts'
-import { emptyReplayResult, type MovedMail, type MoveStep, type ReplayResult } from './replayResult.ts'
+import { emptyReplayResult, type MoveStep, type ReplayedMail, type ReplayResult } from './replayResult.ts'
+import { replayWithinAccount } from './replayWithinAccount.ts'
 
 const MAILS_ACROSS_ACCOUNTS = 25
 /** A large move reports what it has done so far: the rows get their uids, and a later failure costs nothing of it. */
@@ -49,9 +49,9 @@ export async function replayMoveMessages(action: QueuedAction): Promise<ReplayRe
   try {
     await withReplayClient(accountId, client => {
       if (!isAcross)
-        return moveChunks(client, client, chunk => moveWithinAccount(client, target, chunk, step))
+        return moveChunks(client, client, chunk => replayWithinAccount(client, target, chunk, step))
       return withReplayClient(target.accountId, other =>
-        moveChunks(client, other, chunk => replayCrossAccountMove(client, other, target, chunk, step)),
+        moveChunks(client, other, chunk => replayAcrossAccounts(client, other, target, chunk, step)),
       )
     })
   } catch (error) {
@@ -73,7 +73,7 @@ async function noteIfFolderGone(
   for (const mail of mails) if (!done.has(mail)) done.set(mail, undefined)
 }
 
-function movedMails({ accountId, path }: MoveTarget, { done }: MoveStep): MovedMail[] {
+function movedMails({ accountId, path }: MoveTarget, { done }: MoveStep): ReplayedMail[] {
   return [...done].flatMap(([source, landed]) =>
     landed ? [{ accountId, mailPid: source.mailPid, mailboxPath: path, ...landed, source }] : [],
   )
@@ -98,7 +98,7 @@ function resultOf(target: MoveTarget, mails: ReplayTarget[], step: MoveStep, err
 async function storeJunkVerdict(
   client: ImapFlow,
   { action, path }: MoveTarget,
-  moved: MovedMail[],
+  moved: ReplayedMail[],
 ): Promise<void> {
   const mode = resolveJunkFlagMode(action.payload)
   if (!mode || moved.length === 0) return

@@ -1,13 +1,13 @@
 import type { ReplayTarget, UidTransition } from '#main/localCopy/queue/uidHandover.ts'
 
-export interface MovedMail extends UidTransition {
+export interface ReplayedMail extends UidTransition {
   /** Where the move took it from. */
   source: Pick<ReplayTarget, 'accountId' | 'mailboxPath' | 'uid'>
 }
 
 /** What a replay changed on the server. A replay that changed nothing it was asked to throws instead. */
 export interface ReplayResult {
-  moved: MovedMail[]
+  moved: ReplayedMail[]
   /** Mails of a move that are no longer in the source, and whose uid in the target nobody knows. */
   lostPids: number[]
   /** Places in the source account that still hold mails which are in the target. */

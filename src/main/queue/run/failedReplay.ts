@@ -26,7 +26,7 @@ import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '#main/loc
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import { deleteAction, failAction, findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { explainRefusal } from '../refusalNotice.ts'

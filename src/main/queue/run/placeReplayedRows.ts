@@ -14,7 +14,7 @@ import { historyEventFields, historyFromPayload, newHistoryActionId } from '#mai
 import { writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
 import type { RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
-import type { MovedMail } from '../replay/replayResult.ts'
+import type { ReplayedMail } from '../replay/replayResult.ts'
 
 // What a replayed move means for the local rows. A uid is written only into a row that lies in its folder.
 
@@ -42,14 +42,14 @@ interface Row {
 const FORGET_SERVER_ID = 'UPDATE mails SET server_id = NULL, server_id_kind = NULL WHERE pid = ?'
 
 /** Run it in the transaction that ends the action, after the action has stopped naming these mails. */
-export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing): void {
+export function placeReplayedRows(moved: readonly ReplayedMail[], placing: Placing): void {
   if (moved.length === 0) return
   // Until their turn comes, the rows of this very move hold numbers of the source folder.
   const ahead = new Set(moved.map(mail => mail.mailPid))
   const queuedTargets = new Set(
     targetsOfQueuedMoves(db, ahead).map(({ pid, ...target }) => `${pid} ${mailboxIdOf(target)}`),
   )
-  const place = db.transaction((mail: MovedMail) => {
+  const place = db.transaction((mail: ReplayedMail) => {
     // The mail goes on from here and comes back later, and the row lies here ahead of that.
     const isPassing = queuedTargets.has(`${mail.mailPid} ${mailboxIdOf({ ...mail, path: mail.mailboxPath })}`)
     placeRow(mail, isPassing, ahead, placing)
@@ -75,7 +75,12 @@ export function releaseUid(pid: number, targetId: string): void {
   prepared(db, `UPDATE mails SET ${RELEASE_UID} WHERE pid = ? AND mailbox_id = ?`).run(pid, targetId)
 }
 
-function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number>, placing: Placing): void {
+function placeRow(
+  mail: ReplayedMail,
+  isPassing: boolean,
+  ahead: ReadonlySet<number>,
+  placing: Placing,
+): void {
   const { accountId, mailboxPath, uid, uidValidity, source } = mail
   const to = { accountId, path: mailboxPath }
   const from = { accountId: source.accountId, path: source.mailboxPath }
@@ -118,7 +123,7 @@ function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number
 }
 
 /** For actions from before payloads had pids. The target's own mail of that number has the target's generation. */
-function pidUnderSourceUid({ source, uidValidity }: MovedMail, mailboxId: string): number {
+function pidUnderSourceUid({ source, uidValidity }: ReplayedMail, mailboxId: string): number {
   const sql = 'SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ? AND +uid_validity IS NOT ?'
   return prepared<{ pid: number }>(db, sql).get(mailboxId, source.uid, uidValidity)?.pid ?? 0
 }

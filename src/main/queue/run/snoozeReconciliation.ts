@@ -13,7 +13,7 @@ import {
   rewriteAction,
 } from '#main/localCopy/queue/queueRows.ts'
 import { clearReplayUidOverridesForAction } from '#main/localCopy/queue/uidHandover.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { noteTagsTakenOff } from '#main/tags/keywords/tagsTakenOff.ts'
 import { endAction, PREDECESSOR_DISCARDED, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import type { RowChanges } from '../endings/rowChanges.ts'

@@ -1,6 +1,6 @@
 import { type Context, createContext, Script } from 'node:vm'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { regexPatternProblem } from '../shared/conditionValidation.ts'
 
 // The user's own patterns run on the main thread, against text that a stranger wrote. No shape of pattern is

@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DeletedMails, MailMove } from '#main/actions/channels.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 // How a change of stored mail reaches the windows.
 
@@ -18,7 +18,7 @@ export type MailMoveParams = Pick<
 const MOVES_IN_EVENT = 200
 
 export function specialUseOf(mailboxId: string): string | null {
-  return findById(mailboxId)?.special_use || null
+  return findFolder(mailboxId)?.special_use || null
 }
 
 /** Tells the windows of any number of moved mails. */

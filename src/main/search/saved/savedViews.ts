@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject, type Row } from '#main/foundation/rowShaping.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { SavedView } from './channels.ts'
 
 /** The rows of `saved_searches`. Every statement names its kind, so that neither touches a row of the other. */

@@ -1,7 +1,7 @@
 import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { DelayedSend } from '../channels.ts'
 import { readyForOutbox } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'

@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { windows } from '#platform/windows.ts'

@@ -24,10 +24,10 @@ import { ask, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { endDeadLines } from '../deliverMessage.ts'
 import { readyForOutbox, sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { explainFailure, sendSMTPMail } from '../sendSMTPMail.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
-import { endDeadLines } from '../smtpSignIn.ts'
 import {
   cancelDelayedSendTimer,
   flushDelayedSendsForShutdown,

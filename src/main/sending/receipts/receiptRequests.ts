@@ -3,14 +3,14 @@ import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddr
 import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { markMdnSentKeywordOnServer, readFlagsOnServer } from '#main/tags/marks/markKeywords.ts'
 import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
+import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, trySmtpSignIn } from '../deliverMessage.ts'
 import { explainFailure } from '../sendSMTPMail.ts'
-import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, trySmtpSignIn } from '../smtpSignIn.ts'
 import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
 import { buildMdnResponse } from './MdnResponseBuilder.ts'
 import {
@@ -94,7 +94,7 @@ async function readyToDeliver(
   if (mode === 'manual') smtpSignInGate.allowRetry([accountId])
   const credentials = await freshSmtpCredentials(accountId, { toastOnReauth: false })
   if (!credentials) throw new Error('No credentials found for mail account')
-  const from = findById(accountId)?.email_address?.trim()
+  const from = findAccount(accountId)?.email_address?.trim()
   if (!from) throw new Error('Mail account not found')
   const raw = await buildMdnResponse({
     originalMessageId: request.messageId,

@@ -6,7 +6,7 @@ import { codeOf, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { PendingSentCopy, PostSendAction, SentSyncStatus } from '../channels.ts'
 import {
   deleteRawMail,

@@ -2,7 +2,7 @@ import { decryptFromStorage, openSealedWith } from '#main/database/encryption/Se
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { selectSmimeSigningCert, smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import type { TrustStatus } from '../channels.ts'

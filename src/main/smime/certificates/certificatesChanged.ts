@@ -1,5 +1,5 @@
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** Tells the windows once the caller's transaction has ended. No fingerprint stands for several certificates. */
 export function certificatesChanged(fingerprint: string | null = null): void {

@@ -26,8 +26,8 @@ import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.t
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { SyncProgress } from '../channels.ts'
 import { type AttemptOrder, syncSingleAccountAttempt } from './accountAttempt.ts'
 import {

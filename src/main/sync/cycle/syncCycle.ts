@@ -20,8 +20,8 @@ import {
   waitForHydrationToYield,
 } from '#main/intake/hydration/backgroundHydration.ts'
 import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { backfillReactionEventsForAccount } from '#main/threads/reactionEvents.ts'
 import type { SyncFrame } from '../channels.ts'
@@ -65,7 +65,7 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
     await nextTurn()
     await cycleProfiler.time('wait-for-hydration-yield', () => waitForHydrationToYield(accountId))
     pruneDeletedAccounts(db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all())
-    const account = findById(accountId)
+    const account = findAccount(accountId)
     if (!account || account.isLocal) return 'no-account'
     if (isGmailAccount(accountId))
       await withTimeout(Promise.allSettled(cyclesBeforeGmail), GMAIL_LATER_MS, () => {})

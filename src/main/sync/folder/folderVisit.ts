@@ -15,7 +15,7 @@ import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { putOffUids } from '#main/intake/hydration/putOffMails.ts'
 import { isAllMail } from '#main/localCopy/folders/AllMailPath.ts'
 import { countFolderRows, type FolderRowCounts } from '#main/localCopy/folders/FolderRowSnapshot.ts'
-import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -51,7 +51,7 @@ export async function visitFolder(
   mailboxId: string,
   position: FolderPosition,
 ): Promise<VisitOutcome> {
-  const row = findById(mailboxId)
+  const row = findFolder(mailboxId)
   if (!row) return 'refused'
   const mailbox = Mailbox.fromDatabase(row)
   const { isUnchanged, missing, uidValidity } = await lookAtFolder(attempt, mailbox)

@@ -9,7 +9,7 @@ import { type FetchHandler, fetchMessagesInBatches } from '#main/intake/fetchInB
 import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
 import { type PrepareOptions, prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { refetchMissingUids, wasRefused } from '../reconcile/refetchMissing.ts'
 import type { FolderPass } from './folderPass.ts'
 import { fetchMessageContents } from './messageContent.ts'

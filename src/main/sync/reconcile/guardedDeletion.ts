@@ -26,7 +26,7 @@ import { HAND_SNOOZE_OVER_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/ThreadSettle.ts'
 import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { FLOOD } from './emptiedAccount.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 

@@ -20,11 +20,11 @@ import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
 import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { DeletionOrder } from './guardedDeletion.ts'
 import { noteKeptMails } from './returnedMails.ts'
 
@@ -115,7 +115,7 @@ export async function fileLastCopies(order: DeletionOrder, pids: number[]): Prom
 
 /** Those of the inbox lie in the folder for restored mails itself, the others below it. */
 function folderFor({ mailboxId, mailboxPath }: DeletionOrder): Folder {
-  const levels = mailboxPath.split(findById(mailboxId)?.delimiter || '/')
+  const levels = mailboxPath.split(findFolder(mailboxId)?.delimiter || '/')
   return restoredFolder(levels[0]!.toUpperCase() === 'INBOX' ? levels.slice(1) : levels)
 }
 

@@ -10,7 +10,7 @@ import { type Folder, mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { carryIdentityMetadata, releaseIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { handOver } from '#main/queue/MovedRowPlacement.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 // A provider that moves to other servers may bring the rest of a mailbox days later. By then the mails that it lacked lie in
 // Local Folders, and the user may have worked with them there.

@@ -1,5 +1,5 @@
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 const MAIL_REFRESH_DELAY_MS = 500
 

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import type { CreateTagResult, EditTagResult, SetTagsColorResult, TagRefusal, TagRow } from '../channels.ts'
 import { renameTagLabels } from '../gmail/GmailLabelSync.ts'

@@ -14,7 +14,7 @@ import {
 } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { asOneChange } from '#main/queue/begunChanges.ts'
 import { actionsInProgress, endClaimed } from '#main/queue/WorkInProgress.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { TagRow } from '../channels.ts'
 import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
 import { readTag } from '../MailTagDAO.ts'

@@ -1,8 +1,8 @@
 import { readNote, writeNote } from '#main/database/notebook.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 
 /** How the server side ended for one mail. */
 export type MailTagState = 'synced' | 'local-only' | 'queued' | 'not-routable' | 'failed' | 'not-permitted'
@@ -69,7 +69,7 @@ export function tellOnceThatTagsStayHere(accountId: number): void {
   const told: number[] = JSON.parse(readNote(TOLD) ?? '[]')
   if (told.includes(accountId)) return
   writeNote(TOLD, JSON.stringify([...told, accountId]))
-  const account = accountDisplayName(findById(accountId) ?? {})
+  const account = accountDisplayName(findAccount(accountId) ?? {})
   showToast('info', t('mailActions.toasts.onlyHereByServer', { account }))
 }
 

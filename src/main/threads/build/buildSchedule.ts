@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { backfillReactionEventsForAccount } from '../reactionEvents.ts'
 import { buildThreadsForAccount } from './accountBuild.ts'
 

@@ -7,7 +7,7 @@ import {
   FOLLOW_UP_STATUS_SQL,
   HAS_FOLLOW_UP_SQL,
 } from '#main/localCopy/columns/FollowUpSql.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type {
   FollowUp,

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { hasLeftSnoozedSql, ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { ListedSnooze, Snooze } from '../channels.ts'
 
 /**

@@ -15,7 +15,7 @@ import {
   RECONCILIATION_INTERRUPTED,
   RECONCILIATION_UNRESOLVED,
 } from '#main/queue/snoozeLocation.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { Snooze } from '../channels.ts'
 import { copiesForSnooze, readSnoozedMail } from './SnoozeDAO.ts'
 import { snoozedPathOf } from './snoozedFolder.ts'

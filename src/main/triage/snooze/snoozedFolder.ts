@@ -5,13 +5,17 @@ import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { expectedFolder } from '#main/localCopy/folders/expectedFolder.ts'
-import { createOrUpdateMailbox, findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  createOrUpdateMailbox,
+  findAllForMailAccount,
+  findFolder,
+} from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 
 const FOLDER_NAME = 'Snoozed'
@@ -57,7 +61,7 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
 
 /** Local Folders have no inbox before a mail wakes into it, and a mail without a folder is seen nowhere. */
 export function ensureLocalInbox(accountId: number): void {
-  if (!isLocalMailAccount(accountId) || findById(formatMailboxId('INBOX', accountId))) return
+  if (!isLocalMailAccount(accountId) || findFolder(formatMailboxId('INBOX', accountId))) return
   createOrUpdateMailbox({ path: 'INBOX', name: 'INBOX', delimiter: '/' }, accountId)
   broadcast('refresh-all-mail-data-from-db')
 }

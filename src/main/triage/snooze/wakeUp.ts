@@ -24,7 +24,7 @@ import {
   postponeWakeUp,
 } from '#main/localCopy/mails/snoozeRows.ts'
 import { asOneChange } from '#main/queue/begunChanges.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/windowEvents.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { Snooze } from '../channels.ts'
 import { type ReminderTarget, showReminder, wantsNotification } from '../reminderNotification.ts'

@@ -2,7 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { mayInsertIntoSelected } from '#main/connections/folderRights.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import { byFolder, type Folder, mailboxIdOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
@@ -15,7 +15,7 @@ export async function mailsWithoutWayBack(pids: readonly number[]): Promise<Set<
   const found = new Set<number>()
   if (!networkMonitor.isOnline) return found
   for (const { folder, mails } of byFolder(readPlaces(pids))) {
-    if (!findById(mailboxIdOf(folder))?.is_of_others || (await mayPutBack(folder))) continue
+    if (!findFolder(mailboxIdOf(folder))?.is_of_others || (await mayPutBack(folder))) continue
     for (const { pid } of mails) found.add(pid)
     explainRefusal(folder.accountId, readOnlyFolderError())
   }

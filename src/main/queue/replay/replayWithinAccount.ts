@@ -11,14 +11,14 @@ import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folder
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
-import { type MoveCommand, moveCommandFor, moveSelected } from '../moveSelected.ts'
+import { type MoveCommand, moveCommandFor, moveOnServer } from '../moveOnServer.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
 import { type Description, describeMails, locateMovedInTarget, type MoveTarget } from './findCopies.ts'
 import { withReplayUids } from './replayConnection.ts'
 import type { MoveStep } from './replayResult.ts'
 
 /** Moves mails of one folder. Whatever an earlier try got done is found and not done again. */
-export async function moveWithinAccount(
+export async function replayWithinAccount(
   client: ImapFlow,
   target: MoveTarget,
   mails: ReplayTarget[],
@@ -83,7 +83,7 @@ async function sendMove(
         throw readOnlyFolderError()
       const source = { accountId, path: sourcePath }
       const moved = mails.map(mail => ({ ...mail, pid: mail.mailPid }))
-      return moveSelected(client, command, source, moved, path, action.payload.markAsReadFirst === true)
+      return moveOnServer(client, command, source, moved, path, action.payload.markAsReadFirst === true)
     })
   try {
     return await moveOrThrowReplacingTarget(client, path, `${mails.length} uids`, attempt, () =>

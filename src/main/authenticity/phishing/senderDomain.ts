@@ -3,7 +3,7 @@ import { DKIM_COLUMNS, type DkimColumns, storedResultOf } from '../dkim/storedRe
 import { domainOfAuthValue } from '../shared/alignment.ts'
 import { isProvenSender, type StoredAuthResults } from '../shared/bimiEligibility.ts'
 
-export interface LinkSender {
+export interface SenderDomain {
   domain: string
   isProven: boolean
 }
@@ -13,7 +13,7 @@ export const SENDER_COLUMNS = `mail_from, ${DKIM_COLUMNS}, auth_spf_result, auth
 
 export type SenderRow = { mail_from: unknown } & DkimColumns & StoredAuthResults
 
-export function linkSenderOf(row: SenderRow): LinkSender {
+export function senderDomainOf(row: SenderRow): SenderDomain {
   const domain = domainOfAuthValue(displayedSenderAddress(row.mail_from))
   return { domain, isProven: isProvenSender(row, domain, storedResultOf(row)) }
 }

@@ -35,7 +35,7 @@ interface SelectedMail extends UidRef {
  * `foundNone` says that the mails had left it before. The answer is false when the server refuses, and has no value when
  * nothing was sent.
  */
-export async function moveSelected(
+export async function moveOnServer(
   client: ImapFlow,
   command: MoveCommand,
   source: Folder,

@@ -23,7 +23,7 @@ import {
   releaseIdentityMetadata,
   tagsOfIdentity,
 } from '../IdentityMetadataCarry.ts'
-import { markAsRead } from '../moveSelected.ts'
+import { markAsRead } from '../moveOnServer.ts'
 import { keepApartInAccount } from '../namesApart.ts'
 import { clearPendingAppend, clearPendingAppendsOfMessage } from '../PendingAppends.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
@@ -45,7 +45,7 @@ interface Transfer {
  * Moves mails of one folder, until it is late. When one is refused, those before it are finished before the error is
  * thrown. The source folder is free while the target takes a mail: that may last minutes, or never end.
  */
-export async function replayCrossAccountMove(
+export async function replayAcrossAccounts(
   sourceClient: ImapFlow,
   targetClient: ImapFlow,
   target: MoveTarget,

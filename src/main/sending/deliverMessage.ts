@@ -11,7 +11,7 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { streamOfBytes } from '#main/runtime/longBytes.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
@@ -45,7 +45,7 @@ export class SmtpRefusalError extends Error {
 
 function smtpRefusalText(accountId: number, cause: SignInPauseCause): string {
   if (cause === 'reauth-required') return t('outboxPanel.error.reauthRequired')
-  const account = guarded('[SMTP] could not read the account:', () => findById(accountId))
+  const account = guarded('[SMTP] could not read the account:', () => findAccount(accountId))
   const text = t('outboxPanel.error.smtpAuthRejected', {
     account: account?.email_address || account?.name || `#${accountId}`,
   })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { broadcast, broadcastExcept, setMainWindow } from './MainProcessHelper.ts'
+import { broadcast, broadcastExcept, setMainWindow } from './windowEvents.ts'
 
 const REFRESH = 'refresh-all-mail-data-from-db'
 
