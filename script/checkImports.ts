@@ -1,11 +1,11 @@
 import { glob, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { FOLDER_PAIRS } from './folderPairs.ts'
+import { FOLDER_ORDER, IMPORTS_UPWARD } from './folderOrder.ts'
 
 /**
  * Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from
- * anywhere. Two folders import each other only where the table of `folderPairs.ts` says why. It also sees to it that
- * the deletions of mails, folders and accounts stand in one file, and the writes of snoozes in another.
+ * anywhere. The folders have an order, which `folderOrder.ts` gives with its exceptions. It also sees to it that the
+ * deletions of mails, folders and accounts stand in one file, and the writes of snoozes in another.
  */
 
 const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections', 'identity']
@@ -93,16 +93,16 @@ if (rings.length > 0) {
   process.exitCode = 1
 }
 
+const upward = new Set(
+  IMPORTS_UPWARD.flatMap(([from, to]) => to.split(' ').map(folder => `${from} ${folder}`)),
+)
 for (const [pair, example] of folderImports) {
-  const [from, to] = pair.split(' ') as [string, string]
-  const back = folderImports.get(`${to} ${from}`)
-  if (from > to || !back || `${from} ${to}` in FOLDER_PAIRS) continue
-  console.log(`${from} and ${to} import each other: ${example}, ${back}. Let one own what both need.`)
+  const [from, to] = pair.split(' ').map(folder => FOLDER_ORDER.indexOf(folder)) as [number, number]
+  if ((from > to && to >= 0) || upward.delete(pair)) continue
+  console.log(`${example}, but ${pair.replace(' ', ' stands below ')} in script/folderOrder.ts`)
   process.exitCode = 1
 }
-for (const pair of Object.keys(FOLDER_PAIRS)) {
-  const [from, to] = pair.split(' ')
-  if (folderImports.has(pair) && folderImports.has(`${to} ${from}`)) continue
-  console.log(`${from} and ${to} no longer import each other: take them out of script/folderPairs.ts`)
+for (const pair of upward) {
+  console.log(`${pair.replace(' ', ' no longer imports ')}: take that out of script/folderOrder.ts`)
   process.exitCode = 1
 }

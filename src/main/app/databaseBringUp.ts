@@ -103,7 +103,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: sealStoredFiles, ifItFails: '[startup] sealing the stored files failed:' },
   { run: purgeRewrittenTextCacheOnce, ifItFails: '[AttachmentCache] purge of converted text copies failed:' },
   { run: runMigrations },
-  // They may open the database anew, which forgets these.
+  // The steps above may open the database anew, which forgets held back changes.
   { run: () => loadHeldBackTagChanges() },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },

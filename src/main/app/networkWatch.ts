@@ -1,3 +1,4 @@
+import { dropAllCaptureConnections } from '#main/actions/copy/captureConnection.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
@@ -9,7 +10,6 @@ import { retireOnDemandClientsAfterWake } from '#main/connections/onDemandConnec
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
 import { checkpointBeforeSleep } from '#main/database/upkeep/walCheckpoints.ts'
 import { retryEncryptedMails } from '#main/decryption/cryptoFollowUp.ts'
-import { dropAllCaptureConnections } from '#main/folders/local/captureConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'

@@ -14,7 +14,7 @@ import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
  */
 type Appearance =
   | 'arrived'
-  /** It was in its folder when that was first read, or came to it long after its receipt. */
+  /** The mail was in its folder when that was first read, or came to it long after its receipt. */
   | 'there before'
   /** The account has it elsewhere, had it until lately, or got it from this app. */
   | 'known'
@@ -24,7 +24,7 @@ type Appearance =
  * allowed, since clocks differ and some servers collect mail from others.
  */
 const OLDER_MS = 24 * 60 * 60_000
-/** So rarely, as each time is written. */
+/** How often a complete reading is noted: each time is written. */
 const COMPLETE_NOTED_MS = 60 * 60_000
 const COMPLETE_LATELY_MS = 24 * 60 * 60_000
 
@@ -80,7 +80,10 @@ interface FirstReading {
   newestUid: number
 }
 
-/** Those that are still to be noted: a note needs the folder's row, which the inbox of a new account may not have yet. */
+/**
+ * First readings that are still to be noted: that needs the folder's row, which the inbox of a new account may not have
+ * yet.
+ */
 const readingsToNote = new Map<string, FirstReading>()
 
 /** To be called at every contact with a folder, before its mails are fetched. The first one counts. */

@@ -25,7 +25,7 @@ export function followSystemResolvers(): void {
   if (String(present) !== String(dns.getServers())) dns.setServers(present)
 }
 
-/** These three reject with the codes of `node:dns`. */
+/** This one and the next two reject with the codes of `node:dns`. */
 export async function resolveTxt(name: string): Promise<string[][]> {
   const strings = (data: unknown) => (data as Buffer[]).map(text => text.toString('latin1'))
   const answers = await askDirectly(name, 'TXT', 'queryTxt')

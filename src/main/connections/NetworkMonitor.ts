@@ -15,7 +15,7 @@ import { reachServer } from './reachServer.ts'
 interface ServerTarget {
   host: string
   port: number
-  /** It expects TLS from the first byte on. */
+  /** The server expects TLS from the first byte on. */
   isSecure?: boolean
   /** Runs on this computer and passes on to a provider, so it answers without a network, too. */
   isBridge?: boolean

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { isResolvedSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
-import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { noteKeptAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
+import { safeOpenExternal } from '#main/connections/web/urlSafety.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { safeOpenExternal } from '#main/connections/web/urlSafety.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'

@@ -24,6 +24,7 @@ import {
   updateSpecialUseMapping,
 } from '#main/localCopy/folders/MailboxDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { foldersNamedBy } from '#main/localCopy/folders/storedReferences.ts'
 import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { itemOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -45,7 +46,6 @@ import { syncSentByMessageId } from './MailSingleSyncDAO.ts'
 import { createFolder } from './operations/createFolder.ts'
 import { deleteMailboxFolder, describeFolderDeletion } from './operations/deleteFolder.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
-import { foldersNamedBy } from './operations/storedReferences.ts'
 
 const world = await startMailWorld()
 after(world.close)

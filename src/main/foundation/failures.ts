@@ -4,7 +4,7 @@ export function errorMessage(error: unknown, whenEmpty = 'Unknown error'): strin
   return String((hasFields ? (error as Partial<Error>).message : error) ?? '') || whenEmpty
 }
 
-/** Such as "ENOENT" or "SQLITE_BUSY"; empty for an error without one. */
+/** The error's code, such as "ENOENT" or "SQLITE_BUSY"; empty without one. */
 export function codeOf(error: unknown): string {
   return String(Object(error).code ?? '')
 }

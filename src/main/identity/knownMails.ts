@@ -146,7 +146,7 @@ export interface KnownMail {
   size: number
 }
 
-/** Those that are known under these Message-IDs. */
+/** The known mails that have these Message-IDs. */
 export function knownMailsOf(accountId: number, messageIds: readonly string[]): KnownMail[] {
   const sql = `
     SELECT message_id AS messageId, received_at AS receivedAt, size

@@ -30,7 +30,7 @@ const NAMESAKES = `
   FROM json_each(@ids) AS wanted CROSS JOIN mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   WHERE m.mail_account_id = @accountId AND m.mail_identity = wanted.value`
 
-/** It stays when the mail's last row goes, since the mail may come back. */
+/** What the user attached to a mail. It stays when the mail's last row goes, since the mail may come back. */
 const HAS_ATTACHED_THINGS = ['mail_tag_metadata', 'mail_note_metadata', 'mail_pin_metadata', 'snoozed_mails']
   .map(table => `SELECT 1 FROM ${table} WHERE mail_account_id = @accountId AND identity = @identity`)
   .join(' UNION ALL ')

@@ -89,7 +89,7 @@ function countOf(rows: string, accountId: number): number {
   return db.prepare<[number], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId)!
 }
 
-/** Those of the mails whose rows must stay, although the server, their folder or another row speaks against them. */
+/** Which of the mails must keep their rows, although the server, their folder or another row speaks against them. */
 export function mailsInUse(pids: readonly number[], removal: 'mail' | 'merged' = 'mail'): Set<number> {
   const needed = debtsOf({ pids }, stoppersOf(removal)).flatMap(debt => debt.pids)
   return new Set(pids).intersection(new Set(needed))

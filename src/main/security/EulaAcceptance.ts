@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { safeOpenExternal } from '#main/connections/web/urlSafety.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'

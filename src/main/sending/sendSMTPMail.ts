@@ -207,7 +207,7 @@ export async function deliver(
   }
 }
 
-/** They may only be out of reach, as while the keyring is locked. */
+/** The credentials may only be out of reach, as while the keyring is locked. */
 export const withoutCredentials = (): FailedSend => ({
   ok: false,
   error: t('compose.send_.noCredentials'),
@@ -266,7 +266,7 @@ async function waitReasonFor(error: unknown): Promise<WaitReason | undefined> {
   const { responseCode, command } = fieldsOf(error)
   if (responseCode || wasThreadEnded(error)) return undefined
   if (!isNetworkError(error))
-    // Such as the login page of a hotel's network.
+    // The login page of a hotel's network, for example.
     return COMMANDS_BEFORE_MAIL.includes(textOf(command)) ? 'stranger' : undefined
   if (await networkMonitor.lookCloser()) return 'server'
   return networkMonitor.wantsSignIn ? 'stranger' : 'offline'
@@ -283,7 +283,7 @@ function obstacleOf(error: unknown): Obstacle | undefined {
   // With this code it has hung up in the middle of the mail.
   if (isPassing && code === 'ECONNECTION') return 'put-off'
   if (COMMANDS_BEFORE_MAIL.includes(textOf(command))) return 'unasked'
-  // It wants fewer logins, as after too many of them, and has not seen the mail.
+  // The server wants fewer logins, as after too many of them, and has not seen the mail.
   if (isPassing && code === 'EAUTH') return 'unasked'
   return isPassing ? 'put-off' : undefined
 }
@@ -293,7 +293,7 @@ function isPinnedBridge(accountId: number): boolean {
   return isLocalProtonBridge(provider, outgoing_server) && Boolean(bridge_cert_pem)
 }
 
-/** These two records come first and without a wait: that the server took the mail, and for whom it did not. */
+/** Two records come first and without a wait: that the server took the mail, and for whom it did not. */
 function recordAcceptedMail(
   mail: OutgoingMail,
   message: WireMessage,

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { pidsSharingIdentity } from '#main/identity/MailIdentityDAO.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
-import { normalizeNoteInput } from './noteText.ts'
+import { normalizeNoteInput } from './shared/noteText.ts'
 
 /** A note belongs to the message, like a pin. The callers tell the windows and write the history. */
 

@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, toRefs, watch } from 'vue'
 import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
 import {
   BRIDGE,
@@ -23,15 +23,11 @@ import {
 import {
   type ConnectionFailure,
   credentialsOf,
-  emptyServer,
   endpointOf,
   errorsOf,
-  fieldsOf,
   hasAnswered,
   isCertificateProblem,
   isUnreachable,
-  missingIn,
-  needsOwnSignIn,
   refusalText,
   type ServerErrors,
   type Side,
@@ -39,6 +35,7 @@ import {
   withServerWords,
 } from './serverForm.ts'
 import { signInAt } from './signIn.ts'
+import { useServerEntry } from './useServerEntry.ts'
 import { agreesToGoWithoutSending } from './withoutSending.ts'
 
 type SignInWay = 'password' | SignInProvider
@@ -67,14 +64,12 @@ interface SetupErrors {
 export function useAccountSetup(finished: (address: string) => void) {
   const { confirm } = useConfirm()
   const { isOnline } = useOnlineState()
+  const entry = useServerEntry()
   const form = reactive({
     name: '',
     email: '',
     password: '',
-    incoming: emptyServer('incoming'),
-    outgoing: emptyServer('outgoing'),
-    /** The outgoing server has a user name and password of its own. */
-    signsInTwice: false,
+    ...toRefs(entry.servers),
   })
   const step = ref<'address' | 'servers'>('address')
   const work = ref<Work | null>(null)
@@ -114,11 +109,6 @@ export function useAccountSetup(finished: (address: string) => void) {
   })
 
   let running = new AbortController()
-  /** The address whose servers the form was filled with; later changes of the user's own stay. */
-  let proposedFor = ''
-  let hostAskedAbout = ''
-  /** The servers that were found for an address, but refused its user. */
-  let refusing: { address: string; incoming: ServerEndpoint; outgoing: ServerEndpoint } | null = null
 
   watch([() => form.email, chosenWay], clearErrors)
   watch(domain, () => {
@@ -141,17 +131,7 @@ export function useAccountSetup(finished: (address: string) => void) {
     if (!hasAddress()) errors.email = t('accountWizard.addressInvalid')
     if (way.value === 'password') {
       if (!form.password) errors.password = t('accountWizard.passwordMissing')
-      if (step.value === 'servers') {
-        if (!form.signsInTwice && needsOwnSignIn(form, hostAskedAbout)) {
-          hostAskedAbout = form.outgoing.host
-          form.signsInTwice = true
-        }
-        errors.incoming = missingIn(form.incoming)
-        errors.outgoing = missingIn(form.outgoing)
-        if (form.signsInTwice && !form.outgoing.password) {
-          errors.outgoing.password = t('imapSmtpForm.passwordMissing')
-        }
-      }
+      if (step.value === 'servers') Object.assign(errors, entry.missing())
     }
     return ![
       errors.email,
@@ -268,7 +248,7 @@ export function useAccountSetup(finished: (address: string) => void) {
         failures.push({ endpoint, failure: result, tried: { servers, credentials } })
         // It was the right server, and another one would only get the same password.
         if (!hasAnswered(result)) continue
-        if (side === 'incoming') void noteRefusing(endpoint, servers.outgoing)
+        if (side === 'incoming') void entry.noteRefusing(address(), endpoint, servers.outgoing)
         break search
       }
     }
@@ -285,21 +265,9 @@ export function useAccountSetup(finished: (address: string) => void) {
     return null
   }
 
-  /** Of the names that an outgoing server may have, one that exists. */
-  async function noteRefusing(incoming: ServerEndpoint, names: ServerEndpoint[]): Promise<void> {
-    const servers = { address: address(), incoming, outgoing: names[0]! }
-    refusing = servers
-    const answers = await window.autodiscover.reach(names)
-    servers.outgoing = names[answers.findIndex(({ ok }) => ok)] ?? servers.outgoing
-  }
-
   function loginAt(side: Side): [username: string, password: string] {
-    const { incoming, outgoing, signsInTwice, password } = form
-    const isOwnForm = step.value === 'servers'
-    const username = (isOwnForm && incoming.username.trim()) || usualLogin()
-    const hasItsOwn = isOwnForm && side === 'outgoing' && signsInTwice
-    if (hasItsOwn) return [outgoing.username.trim() || username, outgoing.password]
-    return [username, way.value === 'password' ? password : '']
+    const usual = { username: usualLogin(), password: way.value === 'password' ? form.password : '' }
+    return step.value === 'servers' ? entry.loginAt(side, usual) : [usual.username, usual.password]
   }
 
   const usualLogin = () => (provider.value?.hasShortLogin ? address().replace(/@.*/, '') : address())
@@ -381,21 +349,9 @@ export function useAccountSetup(finished: (address: string) => void) {
   /** Opens the form for the servers, filled with what is known already. */
   function enterServers(): void {
     clearErrors()
-    if (proposedFor !== address()) proposeServers()
+    entry.propose(address(), usualLogin(), provider.value)
     certificate.value = null
     step.value = 'servers'
-  }
-
-  function proposeServers(): void {
-    proposedFor = address()
-    if (!proposedFor.includes('@')) return
-    const known = provider.value ?? (refusing?.address === proposedFor ? refusing : undefined)
-    const guesses = { incoming: `imap.${domain.value}`, outgoing: `smtp.${domain.value}` }
-    for (const side of ['incoming', 'outgoing'] as const) {
-      const [server] = known ? [known[side]].flat() : []
-      Object.assign(form[side], emptyServer(side), server ? fieldsOf(server) : { host: guesses[side] })
-    }
-    form.incoming.username = usualLogin()
   }
 
   function backToAddress(): void {

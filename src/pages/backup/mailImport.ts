@@ -1,6 +1,6 @@
 import type { MailFile, MailImportRequest, MailImportResult } from '#main/backup/channels.ts'
+import { base64Of } from '#pages/composables/base64Of.ts'
 import type { NewToast } from '#pages/composables/useToast.ts'
-import { base64Of } from '#pages/editor/editorCommands.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { reasonFor } from '#pages/reasons.ts'

@@ -1,6 +1,7 @@
 import type Squire from 'squire-rte'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
+import { base64Of } from '#pages/composables/base64Of.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -105,13 +106,4 @@ async function insertEach(squire: Squire, files: readonly File[]): Promise<void>
       squire.focus().saveUndoState().insertImage(url, { alt: '', style: 'max-width: 100%' })
     else useToast().error(t('editor.badPicture', { name: file.name, limit: MAX_PICTURE_MB }))
   }
-}
-
-export function base64Of(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).split(',').at(-1) ?? '')
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
 }

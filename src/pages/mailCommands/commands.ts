@@ -46,7 +46,7 @@ import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import { offeredSnoozePresets, PRESET_LABELS } from '#main/triage/shared/snoozePresets.ts'
+import { offeredSnoozePresets } from '#main/triage/shared/snoozePresets.ts'
 import { saveAsEml } from '#pages/backup/fileActions.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { attempt } from '#pages/composables/attempt.ts'
@@ -86,7 +86,7 @@ export interface MailCommand {
   id: string
   label: MessageKey
   icon: IconNode
-  /** Such as "Mod+Shift+R", where Mod is Ctrl or Cmd. Of two commands with one key, the offered one runs. */
+  /** A key such as "Mod+Shift+R", where Mod is Ctrl or Cmd. Of two commands with one key, the offered one runs. */
   key?: string
   /** Its group in the toolbar or in the More menu; without a place it has only its key or a button of its own. */
   place?: Place | ((target: CommandTarget) => Place)
@@ -487,7 +487,7 @@ export function runCommand(command: MailCommand, target: CommandTarget): boolean
 }
 
 const snoozePresets = (now: number) =>
-  offeredSnoozePresets(now).map(({ preset, at }) => ({ label: t(PRESET_LABELS[preset]), at }))
+  offeredSnoozePresets(now).map(({ label, at }) => ({ label: t(label), at }))
 
 const flag = (target: CommandTarget, color: FlagColor | null) =>
   mark('flag', color, color ? 'messageContextMenu.flag' : 'messageContextMenu.removeFlag', target, mails =>

@@ -23,7 +23,7 @@ import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
 import { useTrustedDomains } from './trustedDomains.ts'
 
-/** Those that were asked for before their message is drawn. */
+/** Texts that were asked for before their message is drawn. */
 const earlyTexts = new WeakMap<Mail, Promise<MailText | null>>()
 
 export type MessageBody = ReturnType<typeof useMessageBody>
@@ -118,7 +118,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     },
     /** The text is on this device and will be here in a moment. */
     isBeingRead: computed(() => !hasItsTurn.value || (isLeftOut.value && isLoading.value)),
-    /** It is cleaned and laid out in a process of its own. */
+    /** A long text is cleaned and laid out in a process of its own. */
     isLong,
     isFetching,
     fetchBody,
@@ -193,7 +193,9 @@ export const wantsPicturesOf = ({ mail_from }: Mail): boolean => {
   )
 }
 
-/** They load by themselves, since the mail is proven to come from a sender whose pictures the user always wants. */
+/**
+ * Whether pictures load by themselves: the mail is proven to come from a sender whose pictures the user always wants.
+ */
 export function trustsPicturesOf(mail: Mail, ownCheck?: DkimVerificationResult): boolean {
   return wantsPicturesOf(mail) && mayTrustSender(mail) && isSenderProven(mail, ownCheck)
 }

@@ -22,7 +22,7 @@ import { liesInTarget, moveItemOf, type ScopeMailRef } from './scopeRefs.ts'
 /** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
 
 const CHUNK_SIZE = 500
-/** Such a move goes mail by mail. */
+/** A move into another account goes mail by mail. */
 const CROSS_ACCOUNT_CHUNK_SIZE = 50
 const SEEN_CHUNK_SIZE = 2_000
 
@@ -44,7 +44,7 @@ export interface BulkJobGroup {
   accountId: number
   refs: ScopeMailRef[]
   chunkSize: number
-  /** It deletes for good. */
+  /** Whether the job deletes for good. */
   deletes?: boolean
   run: ChunkWork
 }
@@ -102,7 +102,8 @@ export function buildGroups(work: BuiltInWork & { jobId: string }, refs: ScopeMa
     return groupsBy('mailbox_id', refs, { chunkSize: SEEN_CHUNK_SIZE, run })
   }
 
-  // One entry of the move history for the whole job, by which its undo finds the mails, and no event for each mail: a page would stall on thousands.
+  // One entry of the move history for the whole job, by which its undo finds the mails, and no event for each mail: a page
+  // would stall on thousands.
   const history = {
     actionId: jobId,
     ...(origin === 'blockedSender' && { reason: 'blocked_sender' as const }),
@@ -149,7 +150,7 @@ export function chunksOf({ accountId, chunkSize, refs }: BulkJobGroup): ScopeMai
 async function deleteChunk(chunk: ScopeMailRef[]): Promise<ChunkOutcome> {
   const outcome = await deleteMails(chunk.map(moveItemOf), { suppressDeletedEvent: true })
   if (outcome === 'deleted') return true
-  // It may be that just one of them was gone or elsewhere by then.
+  // Perhaps just one of the mails was gone or elsewhere by then.
   const stillThere = readPlaces(pidsOf(chunk)).filter(mail => mail.mailboxId === chunk[0]!.mailbox_id)
   return { failed: stillThere.length }
 }

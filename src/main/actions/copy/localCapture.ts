@@ -1,8 +1,6 @@
 import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
-import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { bodyStateSql, MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -22,6 +20,8 @@ import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.t
 import { broadcast } from '#main/runtime/windowEvents.ts'
 import type { LocalTransferResult, LocalTransferSkip } from '../channels.ts'
 import { addLocalTransferSkip, isAccountSkipReason } from '../shared/localFolderTransfer.ts'
+import type { CaptureSession } from './LocalMailCapture.ts'
+import { withSourceSession } from './LocalMailCapture.ts'
 
 // What a move and a copy into Local Folders share: a mail can live there only together with its whole message.
 

@@ -3,7 +3,6 @@ import { commitDurably } from '#main/database/commitDurably.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
-import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -26,6 +25,7 @@ import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { isUndoMove } from '#main/threads/MoveHistory.ts'
 import { threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import type { LocalTransferResult } from '../channels.ts'
+import type { CaptureSession } from '../copy/LocalMailCapture.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
   assertTargetExists,
@@ -180,7 +180,7 @@ async function commitAndDelete(
 function commitRow(place: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
   assertTargetExists(target)
   const mail = namedFor(place, target)
-  // It belongs to the copy that another program has deleted.
+  // The mark belongs to the copy that another program has deleted.
   dropDeletedMarkFromRows(db, [mail.pid])
   const holder = stored && holderOf(stored, mail.messageId, target)
   if (holder) {

@@ -1,7 +1,7 @@
 import { domainToUnicode } from 'node:url'
 import { getDomain, parse } from 'tldts'
+import { parseAddress } from '#main/connections/web/urlSchemes.ts'
 import { normalizeText } from '#main/foundation/foldCase.ts'
-import { parseAddress } from '../urlSchemes.ts'
 
 // A link is read as a browser would open it, and its text as the reader sees it.
 

@@ -56,7 +56,7 @@ export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingM
   return lastMove !== undefined && leadsAway(lastMove, mail)
 }
 
-/** Such a target takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
+/** A signed-out account takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
 function isTargetSignedOut(action: RuleAction): boolean {
   const target = targetsFolder(action) ? parseMailboxId(action.value) : null
   if (!target) return false

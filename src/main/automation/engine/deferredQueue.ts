@@ -31,7 +31,7 @@ const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const LONGEST_DELAY_MS = 60 * 60_000
-/** Then the user means it for good, and a service that takes no mail is gone. */
+/** A service that was switched off for longer is meant to stay off, and one that took no mail for so long is gone. */
 const LONGEST_OFF_MS = 24 * 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
@@ -41,7 +41,7 @@ interface DeferredAutomationItem {
   action: ExecutableAction
   run: RuleRun
   accountId: number
-  /** Those that met a locked database. */
+  /** How many tries met a locked database. */
   attempts: number
   /** On the monotonic clock. */
   notBefore: number
@@ -64,7 +64,7 @@ const waitingOf = (pid: number): DeferredAutomationItem[] =>
 /** Takes up what an earlier run of the app has left. */
 export function loadDeferredActions(): void {
   for (const { pid, items } of readDeferredActions<DeferredAutomationItem>()) {
-    // Those of one run share what the earlier ones find out about the mail.
+    // The actions of one run share what the earlier ones find out about the mail.
     const runs = new Map(items.map(({ run }) => [JSON.stringify(run), run]))
     queue.set(
       pid,
@@ -261,7 +261,7 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
     ]
     for (const other of waiting) other.awayMs ??= SERVER_AWAY_DELAY_MS / 2
     runAgainIn(SERVER_AWAY_DELAY_MS, waiting)
-    // It may be the mail itself that breaks the line: the others then get their turn before it.
+    // Perhaps the mail itself breaks the line: the others then get their turn before it.
     item.awayMs = Math.min(2 * (item.awayMs ?? SERVER_AWAY_DELAY_MS / 2), LONGEST_DELAY_MS)
     runAgainIn(item.awayMs, [item])
     return true
@@ -359,7 +359,7 @@ async function actOrWait(pid: number, item: DeferredAutomationItem): Promise<boo
   setOffSince(pid, isHeldUp ? (item.offSince ?? Date.now()) : undefined)
   if (typeof outcome === 'boolean') return outcome
   if (!scheduleRetry(item, outcome !== 'locked')) return false
-  // It has not acted, and is still to do after a crash.
+  // The action has not begun after all, and is still to do after a crash.
   item.hasBegun = false
   keep(pid)
   return 'waits'

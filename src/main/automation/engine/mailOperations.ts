@@ -17,7 +17,7 @@ import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
-import { noteFromText } from '#main/triage/noteText.ts'
+import { noteFromText } from '#main/triage/shared/noteText.ts'
 import { showRuleNotification } from './actionNotices.ts'
 
 // What an action does to some mails, for the run on one mail and the run over a folder alike.

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { mailboxRefLabels } from '#main/folders/MailboxExistence.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { mailboxRefLabels } from '#main/localCopy/folders/MailboxExistence.ts'
 import { type AutomationRule, type RuleCondition, valueAsList } from '#main/search/shared/ruleTypes.ts'
 import type { RuleAttentionMark } from '../channels.ts'
 import { listAutomationRules } from './AutomationRuleDAO.ts'

@@ -1,4 +1,4 @@
-import { existingMailboxIds } from '#main/folders/MailboxExistence.ts'
+import { existingMailboxIds } from '#main/localCopy/folders/MailboxExistence.ts'
 import { targetsFolder } from '#main/search/shared/catalogue.ts'
 import { type AutomationRule, valueAsList, valueAsText } from '#main/search/shared/ruleTypes.ts'
 

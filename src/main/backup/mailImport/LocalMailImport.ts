@@ -17,7 +17,7 @@ import {
   messageOfSource,
   metadataRow,
 } from '#main/intake/mailColumns.ts'
-import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
@@ -72,8 +72,6 @@ interface Place {
   accountId: number
   mailboxId: string
 }
-
-export const isLocalAccount = (accountId: number) => findAccount(accountId)?.account_type === 'local'
 
 /**
  * Stores a message byte for byte in a folder of Local Folders, whole or not at all; without flags it counts as read.
@@ -130,7 +128,7 @@ export async function importRawMessageToLocalFolder(
 }
 
 function isLocalFolder({ accountId, mailboxId }: Place): boolean {
-  const refusal = isLocalAccount(accountId)
+  const refusal = isLocalMailAccount(accountId)
     ? !db.prepare('SELECT 1 FROM mailboxes WHERE id = ? AND mail_account_id IS NOT NULL').get(mailboxId) &&
       'the local folder does not exist'
     : 'the target is not a local folder'

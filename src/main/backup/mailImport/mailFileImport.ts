@@ -5,6 +5,7 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { readNote, writeNote } from '#main/database/notebook.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -22,7 +23,6 @@ import { refused } from '../fileChoice.ts'
 import { throttledProgress } from './ImportProgress.ts'
 import { entriesOf, entriesOfAll, type SourceEntry } from './importSources.ts'
 import { type ImportTarget, localTarget, serverTarget } from './importTargets.ts'
-import { isLocalAccount } from './LocalMailImport.ts'
 
 const MAX_IMPORT_ID_LENGTH = 100
 /** Holds the request while it runs. When the app ends before it, the next start offers to go on. */
@@ -80,7 +80,7 @@ export async function importMailsFromFile(
     if (filePath && more.length === 0 && !existsSync(filePath)) return refused('File not found')
     const entries = more.length > 0 ? entriesOfAll([request, ...more]) : await entriesOf(request)
     if (!entries) return refused('No .emlx files found in the selected directory')
-    const target = isLocalAccount(accountId)
+    const target = isLocalMailAccount(accountId)
       ? localTarget(accountId, path)
       : await serverTarget(accountId, path)
     if (typeof target === 'string') return refused(target)

@@ -1,10 +1,10 @@
-import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import {
   assertPublicHttpTarget,
   discardBody,
   PRIVATE_ADDRESS,
   requestGuardedHttps,
 } from '#main/connections/web/GuardedHttps.ts'
+import { safeOpenExternal } from '#main/connections/web/urlSafety.ts'
 import { createContact, getContactByEmail } from '#main/contacts/store/ContactDAO.ts'
 import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'

@@ -60,7 +60,10 @@ const TIE_OUTBOX_TO_COPY = `
     WHERE own.pid = @pid AND copy.pid <> @pid
   ), draft_pid) WHERE draft_pid = @pid`
 
-/** It was sent or written on elsewhere, which the next sync brings. One that was saved again since `revision` stays. */
+/**
+ * For a draft that was sent or written on elsewhere, which the next sync brings. One that was saved again since
+ * `revision` stays.
+ */
 export function dropOvertakenDraft(
   { pid, revision }: { pid: number; revision: number },
   folder: DraftFolder,

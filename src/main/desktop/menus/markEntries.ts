@@ -12,11 +12,7 @@ import { tagStatesByRows } from '#main/tags/shared/tagSelectionState.ts'
 import { getNoteForPid } from '#main/triage/NoteDAO.ts'
 import { isPinned } from '#main/triage/PinDAO.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import {
-  formatSnoozePreview,
-  offeredSnoozePresets,
-  PRESET_LABELS,
-} from '#main/triage/shared/snoozePresets.ts'
+import { formatSnoozePreview, offeredSnoozePresets } from '#main/triage/shared/snoozePresets.ts'
 import type { MenuItem } from '#platform/types.ts'
 import { isMovable, pidsOf } from '../selection/selectionItems.ts'
 import {
@@ -86,8 +82,8 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   const remove = entry('removeSnooze', null, () => removeSnoozeForSelection(selection, page))
   if (snoozed.length === eligible.length) return remove
 
-  const presets = offeredSnoozePresets().map(({ preset, at }) => ({
-    label: `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(at, formatLocale())})`,
+  const presets = offeredSnoozePresets().map(({ preset, label, at }) => ({
+    label: `${t(label)} (${formatSnoozePreview(at, formatLocale())})`,
     click: asking(() => sendTo(page, 'message-context-snooze', { preset })),
   }))
   const custom = entry(

@@ -1,4 +1,4 @@
-import { isSafeExternalUrl } from '#main/authenticity/urlSchemes.ts'
+import { isSafeExternalUrl } from '#main/connections/web/urlSchemes.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { sendTo } from '#main/runtime/windowEvents.ts'

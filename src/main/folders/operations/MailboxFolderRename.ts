@@ -9,6 +9,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { followSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { beginToMoveMails, noteNewIds } from '#main/localCopy/folders/renamedFolders.ts'
+import { foldersNamedBy, withMovedFolders } from '#main/localCopy/folders/storedReferences.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
@@ -17,7 +18,6 @@ import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { FolderContext } from './folderContext.ts'
 import { rekeySettings } from './MailboxSettingsRefs.ts'
 import { moveMailsOfRenamedFolders } from './renamedMails.ts'
-import { foldersNamedBy, withMovedFolders } from './storedReferences.ts'
 
 // What follows a folder to its new path. The mails keep their rows; nothing is downloaded again. Most of them follow when
 // the rename is over.

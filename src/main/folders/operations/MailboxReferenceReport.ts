@@ -1,12 +1,12 @@
 import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { existingMailboxIds, mailboxRefParts } from '#main/localCopy/folders/MailboxExistence.ts'
+import { foldersNamedBy } from '#main/localCopy/folders/storedReferences.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
 import { listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { OrphanedReferences } from '../channels.ts'
-import { existingMailboxIds, mailboxRefParts } from '../MailboxExistence.ts'
 import { forgetMailboxIdsInSettings } from './MailboxSettingsRefs.ts'
-import { foldersNamedBy } from './storedReferences.ts'
 
 /**
  * Tells the user which of the removed folders were still in use, and by what; null when none was. Rules and smart

@@ -2,10 +2,7 @@ import addressparser from 'nodemailer/lib/addressparser'
 import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import { type HeaderRecord, headerRecordOf } from '#main/mime/content/headerValues.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
-import {
-  MAX_RECEIPT_HEADER_LENGTH,
-  receiptAddressOfEntries,
-} from '#main/sending/receipts/MdnRequestPolicy.ts'
+import { MAX_RECEIPT_HEADER_LENGTH, receiptAddressOfEntries } from '#main/sending/shared/MdnRequestPolicy.ts'
 import { isAutomaticAnswer, parseBounceMessage, type ReportFacts, type ReportPart } from './BounceParser.ts'
 import { getBounceSettings } from './BounceSettings.ts'
 import { type NewsletterVerdict, parseNewsletterHeaders } from './NewsletterParser.ts'

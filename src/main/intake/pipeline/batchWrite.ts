@@ -166,7 +166,7 @@ export function attachmentsOfNewMail(
   )
 }
 
-/** They go into the transaction of their mails: after a crash in between, no later pass would store them. */
+/** Attachments go into the transaction of their mails: after a crash in between, no later pass would store them. */
 function planAttachments(plan: Plan): void {
   for (const item of plan.inserts.splice(0)) {
     if (item.attachments) {

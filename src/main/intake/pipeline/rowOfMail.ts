@@ -34,7 +34,7 @@ export function decideRows(
   for (const item of items) {
     const existing = rows.get(item.messageId)
     const own = existing && ownRow(item, existing, accountId, mailboxId)
-    // It may be the copy that a move which was cut off has left.
+    // This row may be the copy that a move which was cut off has left.
     if (existing && queuedMovePidsForSync(db).has(existing.pid))
       decisions.set(item, { kind: 'wait', pid: existing.pid })
     else if (own) decisions.set(item, { kind: 'update', row: own })

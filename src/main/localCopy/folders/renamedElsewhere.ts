@@ -77,7 +77,7 @@ export async function findUnderNewName(
   const last = looks.get(key)
   const holds = last && wallAgeMs(last.at) < LOOK_HOLDS_MS && (last.hadMails || !hadMails)
   if (holds) {
-    // It may have got yet another name since.
+    // The folder may have got yet another name since.
     if (last.name) await leaveFolder(client, last.name)
     if (!last.name || !(await targetMailboxIsMissing(client, last.name))) return last.name
   }

@@ -180,7 +180,7 @@ export function byFolder<Mail extends Folder>(mails: readonly Mail[]): { folder:
   }))
 }
 
-/** Those that pass the test, and the others. */
+/** Two lists: the items that pass the test, and the others. */
 export function partition<T>(items: readonly T[], test: (item: T) => boolean): [T[], T[]] {
   const { yes = [], no = [] } = Object.groupBy(items, item => (test(item) ? 'yes' : 'no'))
   return [yes, no]

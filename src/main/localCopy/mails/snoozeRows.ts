@@ -22,7 +22,7 @@ interface NewSnooze {
   identity: string | null
   /** Where the mail lies now, and goes back to. */
   origin: string
-  /** It lies in the Snoozed folder already. */
+  /** The mail lies in the Snoozed folder already. */
   isThere: boolean
   wake_at: number
   /** What is left out of these two stays as it was. */
@@ -177,7 +177,7 @@ export const END_SNOOZES_OF_ACCOUNT_SQL = `
   DELETE FROM snoozed_mails WHERE mail_account_id = @accountId
     OR mail_pid IN (SELECT pid FROM mails WHERE mail_account_id = @accountId)`
 
-/** Those whose mails went with their folders. */
+/** For snoozes whose mails went with their folders. */
 export const END_SNOOZES_WITHOUT_MAIL_SQL = `
   DELETE FROM snoozed_mails WHERE mail_account_id = @accountId AND mail_pid IS NULL AND NOT EXISTS (
     SELECT 1 FROM mails WHERE mail_account_id = @accountId AND mail_identity = snoozed_mails.identity)`

@@ -10,7 +10,7 @@ export const QUEUED_MOVE_TYPES = [
 /** Finds out by Message-ID whether the move of a snoozed mail reached the server. */
 export const SNOOZE_RECONCILIATION_ACTION = 'snooze_reconciliation'
 
-/** They give their mails new uids. */
+/** Actions that give their mails new uids. */
 export const UID_REWRITING_ACTION_TYPES = [...QUEUED_MOVE_TYPES, SNOOZE_RECONCILIATION_ACTION] as const
 
 /** The types for a single mail have no writer any more; rows of earlier versions are still replayed. */
@@ -34,7 +34,7 @@ export const BULK_UID_ACTION_TYPES = [
 
 export const TAG_ACTION_TYPES = ['add_tag', 'remove_tag'] as const
 
-/** They own the flags of their mails, and follow a mail that was moved online. */
+/** Actions that own the flags of their mails, and follow a mail that was moved online. */
 export const FLAG_WRITING_ACTION_TYPES = [...SEEN_AND_FLAG_ACTION_TYPES, ...TAG_ACTION_TYPES] as const
 
 /** Gmail labels. They name no mails, and run strictly in the order of their ids within an account. */

@@ -65,7 +65,7 @@ interface Lane {
 }
 
 const busyLanes = new Map<string, LaneRun>()
-/** They wait for an action of another lane that names the same mail. */
+/** Lanes that wait for an action of another one that names the same mail. */
 const lanesBehindOthers = new Set<string>()
 
 /**

@@ -1,4 +1,4 @@
-import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { safeOpenExternal } from '#main/connections/web/urlSafety.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { classifyNavigation } from '#main/runtime/AppOrigin.ts'
 import { appBase } from '#main/runtime/appBase.ts'

@@ -55,7 +55,7 @@ const ANSWERED = [
   'trigger-new-account-sync',
   'offline-queue:withdraw-moves',
 
-  // They refuse by themselves, and bring the lock screen to the front.
+  // These handlers refuse by themselves, and bring the lock screen to the front.
   'open-compose-mail-window',
   'open-thread-window',
   'open-settings-window',

@@ -14,7 +14,7 @@ const PATIENCE_MS = 15_000
  * what they send, and then it is in Sent. Undefined when the server does not tell.
  */
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean | undefined> {
-  // It is in Sent because others have got it.
+  // The mail is in Sent because others have got it.
   if (row.named_json) return false
   // The row notes an answer that was not heard, unless the profile folder was copied back from a backup since.
   if (!row.refused_json && row.created_at >= performance.timeOrigin) return false

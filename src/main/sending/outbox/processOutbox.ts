@@ -107,7 +107,7 @@ const FAILURES_BY_CHANCE = 3
  */
 const silentServers = new Map<number, boolean>()
 
-/** So often it is asked whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
+/** How often it is asked whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
 const QUESTIONS = 3
 
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
@@ -129,7 +129,7 @@ export async function processOutbox(): Promise<number> {
   return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
 }
 
-/** So that the user hears of it, also of the mails that were due while nothing could leave. */
+/** Lets the user hear of being offline, also for the mails that were due while nothing could leave. */
 function noteOffline(rows: Pick<OutboxRow, 'id'>[]): number {
   const marker = waitMarker(networkMonitor.wantsSignIn ? 'stranger' : 'offline')
   const ids = JSON.stringify(rows.map(({ id }) => id))

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { singleLine } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { toWireMessageId } from '#main/mime/content/headerValues.ts'
 import type { ReceiptMode } from '../channels.ts'
-import { plainReceiptAddress } from './MdnRequestPolicy.ts'
+import { plainReceiptAddress } from '../shared/MdnRequestPolicy.ts'
 
 interface MdnResponse {
   /** The Message-ID of the mail that asked for the receipt. */

@@ -13,7 +13,7 @@ import {
   type ReceiptFacts,
   type ReceiptVerdict,
   receiptAction,
-} from './MdnRequestPolicy.ts'
+} from '../shared/MdnRequestPolicy.ts'
 
 export interface ReceiptRequest extends ReceiptVerdict {
   mailAccountId: number

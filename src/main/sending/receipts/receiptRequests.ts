@@ -11,7 +11,7 @@ import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
 import { AnswerLostError, deliverRawMessage, freshSmtpCredentials, trySmtpSignIn } from '../deliverMessage.ts'
 import { explainFailure } from '../sendSMTPMail.ts'
-import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
+import { mayAnswerReceiptRequest } from '../shared/MdnRequestPolicy.ts'
 import { buildMdnResponse } from './MdnResponseBuilder.ts'
 import {
   findReadReceiptPids,

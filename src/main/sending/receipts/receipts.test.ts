@@ -6,7 +6,11 @@ import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { addSendingAccount, readWithPython } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { judgeReceiptRequest, type ReceiptFacts, receiptAddressOfEntries } from './MdnRequestPolicy.ts'
+import {
+  judgeReceiptRequest,
+  type ReceiptFacts,
+  receiptAddressOfEntries,
+} from '../shared/MdnRequestPolicy.ts'
 import { getReadReceiptStatus, getReadReceiptStatusBatch, receiptRequestState } from './ReadReceiptDAO.ts'
 import { receiptRequests } from './receiptRequests.ts'
 

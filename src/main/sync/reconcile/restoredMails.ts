@@ -113,7 +113,7 @@ export async function fileLastCopies(order: DeletionOrder, pids: number[]): Prom
   return pids
 }
 
-/** Those of the inbox lie in the folder for restored mails itself, the others below it. */
+/** Mails of the inbox lie in the folder for restored mails itself, the others below it. */
 function folderFor({ mailboxId, mailboxPath }: DeletionOrder): Folder {
   const levels = mailboxPath.split(findFolder(mailboxId)?.delimiter || '/')
   return restoredFolder(levels[0]!.toUpperCase() === 'INBOX' ? levels.slice(1) : levels)

@@ -1,16 +1,5 @@
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
-
-/** The named choices of the snooze menu, in its order. All times are local. */
-const SNOOZE_PRESETS = ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'] as const
-export type SnoozePreset = (typeof SNOOZE_PRESETS)[number]
-
-export const PRESET_LABELS = {
-  today: 'messageContextMenu.snoozeToday',
-  tonight: 'messageContextMenu.snoozeTonight',
-  tomorrow: 'messageContextMenu.snoozeTomorrow',
-  this_week: 'messageContextMenu.snoozeThisWeek',
-  next_week: 'messageContextMenu.snoozeNextWeek',
-} as const satisfies Record<SnoozePreset, string>
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
 
 const HOUR_MS = 60 * 60_000
 const MORNING_HOUR = 9
@@ -19,35 +8,50 @@ const EVENING_HOURS = [17, 20, 22, 23]
 const MONDAY = 1
 const THURSDAY = 4
 
+/** The named choices of the snooze menu, in its order, each with its local time. Without one it is not offered. */
+const PRESETS = {
+  today: {
+    label: 'messageContextMenu.snoozeToday',
+    at(now) {
+      const time = timeOn(now, 0, Math.max(END_OF_WORK_HOUR, now.getHours() + 1))
+      return time > now.getTime() ? time : time + HOUR_MS
+    },
+  },
+  tonight: {
+    label: 'messageContextMenu.snoozeTonight',
+    at: now => EVENING_HOURS.map(hour => timeOn(now, 0, hour)).find(time => time > now.getTime()) ?? null,
+  },
+  tomorrow: {
+    label: 'messageContextMenu.snoozeTomorrow',
+    at: now => timeOn(now, 1, MORNING_HOUR),
+  },
+  this_week: {
+    label: 'messageContextMenu.snoozeThisWeek',
+    at: now => timeOn(now, daysUntil(THURSDAY, now), MORNING_HOUR),
+  },
+  next_week: {
+    label: 'messageContextMenu.snoozeNextWeek',
+    at: now => timeOn(now, daysUntil(MONDAY, now), MORNING_HOUR),
+  },
+} as const satisfies Record<string, { label: MessageKey; at: (now: Date) => number | null }>
+
+export type SnoozePreset = keyof typeof PRESETS
+
 /** Null for "tonight" after the last evening hour, and for anything that is no preset. */
 export function computeSnoozePresetTimestamp(preset: string, now: Date | number = Date.now()): number | null {
-  const date = new Date(now)
-  const daysUntil = (weekday: number) => (weekday - date.getDay() + 7) % 7 || 7
-  switch (preset) {
-    case 'today': {
-      const time = timeOn(date, 0, Math.max(END_OF_WORK_HOUR, date.getHours() + 1))
-      return time > date.getTime() ? time : time + HOUR_MS
-    }
-    case 'tonight':
-      return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
-    case 'tomorrow':
-      return timeOn(date, 1, MORNING_HOUR)
-    case 'this_week':
-      return timeOn(date, daysUntil(THURSDAY), MORNING_HOUR)
-    case 'next_week':
-      return timeOn(date, daysUntil(MONDAY), MORNING_HOUR)
-    default:
-      return null
-  }
+  return Object.hasOwn(PRESETS, preset) ? PRESETS[preset as SnoozePreset].at(new Date(now)) : null
 }
 
-/** The presets worth a line in a menu: each time once, and "later this week" only while it comes before "next week". */
-export function offeredSnoozePresets(now = Date.now()): { preset: SnoozePreset; at: number }[] {
+/** The presets worth a line in a menu: each time once, and "later this week" only while that is not in the next. */
+export function offeredSnoozePresets(now = Date.now()) {
   const nextWeek = computeSnoozePresetTimestamp('next_week', now)!
-  return SNOOZE_PRESETS.flatMap(preset => {
-    const at = computeSnoozePresetTimestamp(preset, now)
-    return at === null || at > nextWeek ? [] : { preset, at }
-  }).filter(({ at }, i, all) => all.findIndex(other => other.at === at) === i)
+  return (Object.keys(PRESETS) as SnoozePreset[])
+    .flatMap(preset => {
+      const at = computeSnoozePresetTimestamp(preset, now)
+      const isOffered = at !== null && (preset !== 'this_week' || at < nextWeek)
+      return isOffered ? { preset, label: PRESETS[preset].label, at } : []
+    })
+    .filter(({ at }, i, all) => all.findIndex(other => other.at === at) === i)
 }
 
 /** The time alone for today, with weekday and date otherwise. */
@@ -60,4 +64,9 @@ export function formatSnoozePreview(wakeAt: number, locale: string): string {
 /** Days are added on the calendar, so a change of daylight-saving time does not shift the hour. */
 function timeOn(date: Date, daysAhead: number, hour: number): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysAhead, hour).getTime()
+}
+
+/** 1 to 7, so that on the weekday itself the next one is meant. */
+function daysUntil(weekday: number, now: Date): number {
+  return (weekday - now.getDay() + 7) % 7 || 7
 }

@@ -33,7 +33,7 @@ import { ensureLocalInbox, snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
 
 const WAKE_UPS_PER_RUN = 50
-/** They move with one command. */
+/** How many mails move with one command. */
 const MAILS_AT_ONCE = 25
 /** The waits after the first, second, third and fourth failed move back. */
 const UNSNOOZE_BACKOFF_MS = [5, 15, 60, 240].map(minutes => minutes * 60_000)

@@ -160,7 +160,7 @@ function followMoves(refresh: () => void): void {
   useEvent('special-folders-emptied', ({ mailboxIds }) =>
     editRows(row => (mailboxIds.includes(row.mailbox_id) ? null : row)),
   )
-  // Such a job tells of no single mail, so rows that a tab keeps would outlive their move.
+  // A job over a whole view tells of no single mail, so rows that a tab keeps would outlive their move.
   useEvent('bulk-scope-action-progress', ({ state }) => {
     if (state === 'running') return
     tabStickyPids.clear()

@@ -36,7 +36,7 @@ import {
 
 const MAX_GROUP_MEMBERS = 50_000
 const MAX_SELECTED_ROWS = 5000
-/** So few are selected one by one: that can be undone, and every command takes them. */
+/** Up to here, mails are selected one by one: that can be undone, and every command takes them. */
 const FEW_ROWS = 250
 const RECOUNT_GAP_MS = 500
 
@@ -231,7 +231,7 @@ async function loadRows(query: typeof shownQuery.value): Promise<CommandTarget> 
   // While the user was asked for a folder, a notification may have opened another one.
   const isStillOpen = [shownQuery, listQuery].every(({ value }) => isSameList(query, value))
   if (!isStillOpen) throw new Error('The list shows other mail by now')
-  // It stays until it is closed: such a command may take long, and what is left shows only at its end.
+  // The notice stays until it is closed: such a command may take long, and what is left shows only at its end.
   if (hasMoreRows.value || hasLoadFailed.value)
     useToast().add({ type: 'info', message: t('mailList.scopeSelection.onlyFirst'), timeoutMs: 0 })
   return targetOf(groupedList.value.groups)
@@ -296,7 +296,7 @@ export function followSelection(): void {
       cursorKey.value = anchorKey = keyToGoOnFrom = null
       return clearSelection()
     }
-    // It would take mails that the list no longer stands for.
+    // A selection of the whole view would take mails that the list no longer stands for.
     const isRegrouped = wholeView.value?.grouping?.mode !== conversationsInView()?.mode
     if (wholeView.value && (isRegrouped || !isSameList(query, queryBefore))) return clearSelection()
     forgetReturned()

@@ -15,7 +15,10 @@ import { quotedIn } from './quotedHistory.ts'
 const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
-/** It would be met in a dark app too, where a mail with colors of its own lies on white. No width is that large, and a frame may have none yet. */
+/**
+ * Asks for the theme. A dark one would be met in a dark app too, where a mail with colors of its own lies on white. No
+ * width is as large as what takes its place, and a frame may have none yet.
+ */
 const THEME = /prefers-color-scheme\s*:\s*(?:dark|(light))/gi
 /** A page that is somewhat wider than the pane shrinks to fit. In its layout for phones it would need several screens. */
 const PHONE = /\(\s*(max|min)-width\s*:\s*(?:6[4-9]|7[0-2])\dpx/gi
@@ -85,9 +88,9 @@ export const isFromText = (html: string): boolean => !NOT_FROM_TEXT.test(html)
 export interface Findings {
   /** The web addresses of its pictures, each once. */
   remotePictures: string[]
-  /** Those of them that do not stand in quoted mails alone. */
+  /** The pictures that do not stand in quoted mails alone. */
   ownPictures: string[]
-  /** It draws boxes or shows pictures, which could pass for the app's. */
+  /** The mail draws boxes or shows pictures, which could pass for the app's. */
   hasOwnLook: boolean
   /** Its blanks and tabs are meant as they stand. */
   isPlainText: boolean

@@ -1,5 +1,4 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
-import type { AccountSkipReason } from '#main/actions/channels.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { type DeleteOutcome, deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
@@ -13,6 +12,7 @@ import type { RawMessage, StoredMessage } from '#main/localCopy/mails/LocalMailF
 import { storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { partition, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import type { AccountSkipReason } from '../channels.ts'
 import { withCaptureClient } from './captureConnection.ts'
 
 // Nothing is ever fetched again for a mail in Local Folders, so it takes its whole message along. Each download is
