@@ -724,6 +724,10 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'Das passt',
     ],
     [
+      'Lovely!<hr>Date: Tue, 3 Mar 2009 09:12:44 +0100<br>Subject: Photos<br>From: eva@a.example<br>To: paul@b.example<p>Here',
+      'Lovely!',
+    ],
+    [
       'Yes<p>-----Eva wrote: -----<br>To: Paul@b.example<br>From: Eva/Berlin<br>Date: 03/03/2026<br>Subject: Plan<p>When?',
       'Yes',
     ],

@@ -81,9 +81,9 @@ function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
   const headers = pieces.slice(at, at + HEADER_LINES).filter(isHeader)
   const lines = headers.map(({ text }) => folded(text))
   const sender = lines.findIndex(line => looksLikeSenderLine(line) && !TIME.test(line))
-  const isDateAbove = sender === 1 && /\d/.test(lines[0]!)
-  const isAtStart = sender === 0 || isDateAbove || (sender > 0 && isDivider(pieces[at - 1]))
-  return isAtStart && lines.length >= MIN_HEADERS && lines.slice(sender).some(looksLikeSubjectLine)
+  if (sender < 0 || lines.length < MIN_HEADERS || !lines.some(looksLikeSubjectLine)) return false
+  const mayStandAbove = (line: string) => /\d/.test(line) || looksLikeSubjectLine(line)
+  return lines.slice(0, sender).every(mayStandAbove) || isDivider(pieces[at - 1])
 }
 
 const folded = (text: string) => removeDiacritics(text.toLowerCase())
