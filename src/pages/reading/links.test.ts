@@ -12,7 +12,8 @@ const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const BODY = `<p><a href="${LURE}" target="_blank">www.bank.com</a></p>
 <p><a href="file:///etc/passwd">File</a> <a href="//bill.example/">Bill</a>
-<a href="WWW.post.example">Parcel</a> <a href="https://shop.example/">Shop</a></p>
+<a href="WWW.post.example">Parcel</a> <a href="https://shop.example/">Shop</a>
+<a href="mailto:help@evil.example?body=It is safe">Write</a></p>
 <img src="data:image/png;base64,${PIXEL}" width="60" height="60" usemap="#map">
 <map name="map"><area shape="default" href="${LURE}"></map>`
 
@@ -58,7 +59,16 @@ test('every way to open a link asks first, and only web addresses reach the syst
     await main.click('button', way === ways.at(-1) ? 'Open anyway' : 'Cancel')
     await shows('Open this link', false)
   }
-  for (const text of ['File', 'Bill', 'Parcel', 'Shop']) await click(link(text))
+  await click(link('Write'))
+  await shows('Open this link to mailto:help@evil.example?')
+  await main.click('button', 'Cancel')
+  await shows('Open this link', false)
+  await click(link('File'))
+  for (const text of ['Bill', 'Parcel', 'Shop']) {
+    await click(link(text))
+    await main.click('button', 'Open anyway')
+    await shows('Open this link', false)
+  }
   await eventually(() => readFileSync(log, 'utf8').includes('shop'), 'the honest link opened')
   assert.equal(
     readFileSync(log, 'utf8'),

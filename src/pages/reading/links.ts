@@ -12,10 +12,12 @@ export async function openMailLink({ mailPid, href, text }: MailLink): Promise<v
     displayText: text,
     mailPid,
   })
+  // Behind an email address the sender may have written a text, which must not stand in the question.
+  const target = host ?? /^[\w.:@+-]{0,80}/.exec(href)![0]
   const isWanted =
     !confirm ||
     (await confirmDanger(
-      t('authenticity.linkTitle', { host: host ?? href }),
+      t('authenticity.linkTitle', { host: target }),
       signals.map(detailOf).join('\n\n') || t('authenticity.dangerText'),
       t('authenticity.openLink'),
     ))
