@@ -242,9 +242,10 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   // The rows first, and then the server's news: a mail that is stored in between must not count as gone.
   let locals = await readFolderRowsAsync(mailbox.id)
   if (locals.length > 0) await client.noop()
-  const known = new Set(pass.needsRemap ? [] : locals.map(({ uid }) => uid))
   const enumeration = await cycleProfiler.time(`account-${mailbox.mail_account_id}:imap-uid-search`, () =>
-    pass.isAllMail ? collectArchivedUids(pass, known) : collectMailboxUids(client),
+    pass.isAllMail
+      ? collectArchivedUids(pass, new Set(pass.needsRemap ? [] : locals.map(({ uid }) => uid)))
+      : collectMailboxUids(client),
   )
   if (!enumeration.uids) {
     if (isImapConnectionGone(client)) return null
