@@ -40,4 +40,9 @@ const BASE = `
     --ring: var(--focus, light-dark(#4f46e5, #8f86f5));
   }
   * { box-sizing: border-box; font: inherit; color: inherit; }
+  @media (forced-colors: active) {
+    :is([role=menu], dialog, button) { outline: 1px solid !important; }
+    .row:is(:focus, [aria-expanded=true]) { outline: 2px solid Highlight !important; outline-offset: -2px; }
+    button:focus-visible { outline: 3px solid Highlight !important; }
+  }
 `
