@@ -2,6 +2,7 @@ import type Squire from 'squire-rte'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { INVISIBLE } from '#pages/reading/frame/mailParts.ts'
 import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
 import { keepingSignature } from './signatureLines.ts'
@@ -149,7 +150,6 @@ function makeLists(pasted: DocumentFragment): void {
 }
 
 const UNSEEN = 'img:not([src^="data:"], [data-long-quote])'
-const INVISIBLE = ':is([width="0"], [width="1"], [height="0"], [height="1"])'
 const REMOTE_URL = /url\(\s*(?!["']?data:)(?:"([^"]*)"|'([^']*)'|([^\s"'()]*))\s*\)/gi
 
 /**

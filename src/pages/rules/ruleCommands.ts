@@ -37,7 +37,8 @@ export const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
 export const changeRules = (change: (rules: AutomationRule[]) => AutomationRule[]) =>
   inTurn(async () => window.automationRulesAPI.saveAll(change(await window.automationRulesAPI.list())))
 
-export const editRule = (rule?: RuleDraft) => showDialog(RuleEditor, { rule })
+/** Returns a new one. */
+export const editRule = (rule?: RuleDraft) => showDialog<{ rule: AutomationRule }>(RuleEditor, { rule })
 
 export const runOverFolder = (rule: AutomationRule, mailboxId?: string) =>
   showDialog(FolderRunDialog, { rule, mailboxId })

@@ -8,6 +8,9 @@ const MAX_PARTS = 50
 const PAGE_SELECTOR =
   /(?<![\w.#:\\[="'-])(?:(?:html|:root)[^\s>+~,()]*(?:\s*>\s*|\s+))?(?:html|body|:root)(?![\w-])/gi
 
+/** Of pictures that only tell their server something. */
+export const INVISIBLE = ':is([width="0"], [width="1"], [height="0"], [height="1"])'
+
 export function partsOfBody(html: string): string[] {
   const parts = html.split(PART_MARK)
   return parts.length <= MAX_PARTS

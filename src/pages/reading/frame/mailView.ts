@@ -4,7 +4,7 @@ import { cleanMail, type Findings } from './cleanMail.ts'
 import { colorForPaper, type Look, styleFrame } from './frameDocument.ts'
 import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
 import { isLetter, turnColors } from './letters.ts'
-import { trimBlankLines } from './mailParts.ts'
+import { INVISIBLE, trimBlankLines } from './mailParts.ts'
 import { markQuotedHistory } from './quotedHistory.ts'
 
 /** A wide mail shrinks to fit down to this; beyond it, it scrolls sideways. */
@@ -51,6 +51,8 @@ export interface WholeText {
 export interface ShowOptions {
   /** Of a reply, the mails that it quotes. */
   foldsHistory: boolean
+  /** What a screen reader says for a picture whose sender says nothing. Left to itself, the browser would ask for a menu that is not there. */
+  pictureLabel: string
 }
 
 export type Tell = <K extends keyof MailEvents>(event: K, value: MailEvents[K]) => void
@@ -199,7 +201,10 @@ export function mailView(page: Document, tell: Tell) {
     },
 
     /** Gives the mail its height, once the frame has its width. */
-    show({ foldsHistory }: ShowOptions): void {
+    show({ foldsHistory, pictureLabel }: ShowOptions): void {
+      for (const picture of page.querySelectorAll('img:not([alt])'))
+        if (picture.matches(INVISIBLE)) picture.setAttribute('alt', '')
+        else picture.ariaLabel = pictureLabel
       hasHistory = foldsHistory && markQuotedHistory(page.body, isPlainText)
       tell('hasHistory', hasHistory)
       root.classList.toggle('folded', isFolded && hasHistory)
