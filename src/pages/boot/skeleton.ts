@@ -1,6 +1,6 @@
 import type { BootLayout } from './bootCache.ts'
 
-const WITH_SIDEBAR = 1280
+const WITH_SIDEBAR = 1270
 const WITH_LIST = 800
 const SIDEBAR_SHARE = 15
 const MAIN_SHARE = 85

@@ -7,8 +7,8 @@ export type Column = 'sidebar' | 'list'
 
 export const HEADER_HEIGHT = 55
 const BAND = 12
-/** With the pane at the right, a narrower window leaves the column out. */
-const ROOM_FOR = { sidebar: 1280, list: 800 }
+/** With the pane at the right, a narrower window leaves the column out. A screen of 1280 px may lose some to a frame. */
+const ROOM_FOR = { sidebar: 1270, list: 800 }
 /** With less, as in an enlarged page, list and pane would hide each other if one lay below the other. */
 const LEAST_HEIGHT_FOR_BOTTOM = 420
 const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 160 }
