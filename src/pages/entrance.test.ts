@@ -130,15 +130,16 @@ test('the first run is answered with the keyboard alone', async () => {
   await page.close()
 })
 
-test('without a safe place for the key, encryption is not offered', async () => {
-  const page = await pages.open({
-    answers: {
-      ...FIRST_RUN,
-      'security:is-secure-storage-available': () => ({ available: false }),
-    },
-  })
+test('encryption is proposed as soon as there is a safe place for the key, and not offered without one', async () => {
+  const page = await pages.open({ answers: FIRST_RUN })
   for (let step = 1; step < 7; step++) await page.click('button', 'Continue')
-  await page.until(`document.querySelector('input:disabled') && !document.querySelector('.key')`)
+  for (const available of [false, true, false]) {
+    page.answers['security:is-secure-storage-available'] = () => ({ available })
+    await page.click('button', 'Back')
+    await page.click('button', 'Continue')
+    await page.until(`!document.querySelector('input:disabled') === ${available}`)
+    await page.until(`!!document.querySelector('.key') === ${available}`)
+  }
   await page.click('button', 'Finish')
   await page.misses('button', 'Finish')
   const [, answers] = called(page, 'setup:complete')[0]!

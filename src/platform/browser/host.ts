@@ -39,7 +39,8 @@ const LIGHT_SYSTEM = { features: [{ name: 'prefers-color-scheme', value: 'light'
 const OPEN_TIMEOUT_MS = 10_000
 /** Longer than any browser takes to start. */
 const ANSWERS_WITHIN_MS = 90_000
-/** Once it answers, its first window is there. */
+/** Once it answers, its first window is there; on a slow computer it takes longer. */
+const SHOWS_WINDOW_WITHIN_MS = 1_000
 const GIVES_WINDOW_WITHIN_MS = 30_000
 /** A page that is only busy answers within it, and another window opens the next all the same. */
 const ANSWER_TIMEOUT_MS = 1_000
@@ -47,6 +48,15 @@ const ANSWER_TIMEOUT_MS = 1_000
 const PREPARE_TIMEOUT_MS = 5_000
 /** A page that hangs must not keep the next window closed. */
 const RELEASE_TIMEOUT_MS = 15_000
+
+/** A policy may let the app see the windows, but not enter them. */
+async function hasClosedTab(connection: BrowserConnection): Promise<boolean> {
+  const filter = [{ type: 'tab' }]
+  const { targetInfos } = await connection.call<{ targetInfos: TargetInfo[] }>('Target.getTargets', {
+    filter,
+  })
+  return targetInfos.some(({ attached }) => !attached)
+}
 
 /**
  * One browser process and the pages in it. It is started when first needed, ends with
@@ -212,10 +222,11 @@ export class BrowserHost extends Emitter<HostEvents> {
     // What it then said about itself tells more than the broken pipe.
     ready.catch(() => {})
     const wait = (ms: number) => delay(ms, null, { ref: false })
-    const withheld = ready.then(
-      () => wait(GIVES_WINDOW_WITHIN_MS),
-      () => wait(ANSWERS_WITHIN_MS),
-    )
+    const withheld = ready
+      .then(() => wait(SHOWS_WINDOW_WITHIN_MS))
+      .then(() => hasClosedTab(connection))
+      .then(isClosed => isClosed || wait(GIVES_WINDOW_WITHIN_MS))
+      .catch(() => wait(ANSWERS_WITHIN_MS))
     const isForbidden = await Promise.race([
       (options.startPage ? firstWindow.promise : ready).then(() => false),
       Promise.race([running.forbidden, withheld, wait(ANSWERS_WITHIN_MS)]).then(() => true),

@@ -69,12 +69,22 @@ test('where a policy forbids a browser to draw the windows, the next one does, o
   const managed = join(folder, 'chromium')
   mkdirSync(folder)
   const refusal = 'DevTools remote debugging is disallowed by the system admin.'
-  writeFileSync(managed, `#!/bin/sh\necho '${refusal}' >&2\nexec sleep 60\n`, { mode: 0o755 })
+  const refuses = `#!/bin/sh\necho '${refusal}' >&2\nexec sleep 60\n`
+  const answersWithClosedTab = `#!${process.execPath}
+    const { createReadStream, writeSync } = require('node:fs')
+    const result = { sessionId: 'browser', targetInfos: [{ type: 'tab', attached: false }] }
+    createReadStream('', { fd: 3 }).on('data', calls => {
+      for (const [, id] of String(calls).matchAll(/"id":(\\d+)/g))
+        writeSync(4, JSON.stringify({ id: Number(id), result }) + '\\0')
+    })`
   const profile = join(folder, 'profile')
-  const alone = start(profile, { PENDRAVELL_BROWSER: managed })
-  t.after(() => alone.stop())
-  assert.equal(await alone.ended(), 69)
-  assert.match(alone.output(), /A policy of your organization keeps .*chromium from drawing/)
+  for (const program of [answersWithClosedTab, refuses]) {
+    writeFileSync(managed, program, { mode: 0o755 })
+    const alone = start(profile, { PENDRAVELL_BROWSER: managed })
+    t.after(() => alone.stop())
+    assert.equal(await alone.ended(), 69)
+    assert.match(alone.output(), /A policy of your organization keeps .*chromium from drawing/)
+  }
 
   const app = start(profile, { PATH: `${folder}:${process.env.PATH}` })
   t.after(() => app.stop())

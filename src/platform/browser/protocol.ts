@@ -9,6 +9,8 @@ export interface TargetInfo {
   subtype?: string
   openerId?: string
   url: string
+  /** Whether a program has entered it. */
+  attached: boolean
 }
 
 export interface BrowserBounds {
