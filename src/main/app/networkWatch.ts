@@ -73,6 +73,7 @@ export function startNetworkMonitor(): void {
 /** As after a sleep: whoever has lost connections to a change of Wi-Fi or VPN gets new ones, and the news. */
 async function catchUpOverNewWay(): Promise<void> {
   if (!(await closeLostConnections()) || isLeaving()) return
+  retirePoolAfterWake()
   if (await networkMonitor.checkWithGrace(NEW_WAY_GRACE_MS)) void catchUp()
 }
 

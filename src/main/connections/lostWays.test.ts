@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { Socket } from 'node:dgram'
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { test } from 'node:test'
@@ -20,6 +21,13 @@ test('a connection from an address that no longer leads to its server is closed,
   const elsewhere = await connectFrom('127.0.0.2')
   assert.equal(await closeLostConnections(), false, 'new connections still get through from there')
   assert.equal(elsewhere.destroyed, false)
+
+  const { mock } = t.mock.method(Socket.prototype, 'connect', () => {
+    throw new Error('ENETUNREACH')
+  })
+  assert.equal(await closeLostConnections(), false)
+  mock.restore()
+  assert.equal(await closeLostConnections(), true, 'the network that is back may be another one')
 
   const late = await connectFrom('127.0.0.2')
   server.close()

@@ -10,8 +10,8 @@ import { reachServer } from './reachServer.ts'
 
 const REACH_TIMEOUT_MS = 5_000
 
-/** Each with the address from which the system sends to its server. */
-const followed = new Map<Socket, string>()
+/** Each with the address from which the system sends to its server, if there is a way at all. */
+const followed = new Map<Socket, string | null>()
 let isLooking = false
 
 export function followWay(socket: Socket): void {
@@ -20,7 +20,7 @@ export function followWay(socket: Socket): void {
   socket.once('close', () => followed.delete(socket))
 }
 
-/** Closes the connections whose way to the server is lost, and returns whether there were any. */
+/** Closes the connections whose way to the server is lost, and returns whether there were any, or may be others. */
 export async function closeLostConnections(): Promise<boolean> {
   if (isLooking) return false
   isLooking = true
@@ -36,9 +36,9 @@ async function closeIfLost(socket: Socket): Promise<boolean> {
   const { localAddress, remoteAddress: host, remotePort: port } = socket
   if (!localAddress || !host || !port) return false
   const address = await sourceAddress(host, port)
-  // Without any way the connection may live on: it does if the same network comes back.
-  if (!address || address === followed.get(socket)) return false
-  if (interfaceOf(address) !== interfaceOf(localAddress)) {
+  const before = followed.get(socket)
+  if (address === before) return false
+  if (address && interfaceOf(address) !== interfaceOf(localAddress)) {
     // Some systems leave open connections on their old way, and only new ones take the other.
     const isOpen = await reachServer({ host, port, localAddress }, REACH_TIMEOUT_MS).then(
       () => true,
@@ -50,7 +50,8 @@ async function closeIfLost(socket: Socket): Promise<boolean> {
     }
   }
   if (followed.has(socket)) followed.set(socket, address)
-  return false
+  // After a time without any way, it lives on if the same network is back. Another one may give out the same address.
+  return before === null
 }
 
 /** Sends nothing: connecting such a socket only has the system choose the way. */
