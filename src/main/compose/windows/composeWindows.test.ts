@@ -215,4 +215,5 @@ test('quitting ends the delay of a mail, and the next start leads back to the le
   await again.until(
     `[...document.querySelectorAll('input')].some(({ value }) => value === 'Half of a letter')`,
   )
+  await again.until(`document.title.endsWith(': Half of a letter')`)
 })

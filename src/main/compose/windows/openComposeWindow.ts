@@ -6,6 +6,7 @@ import type { AppWindow } from '#platform/types.ts'
 import type { ComposePayload } from '../channels.ts'
 import { createComposeMailWindow } from '../composeWindows/createComposeMailWindow.ts'
 import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '../drafts/draftProtection.ts'
+import { subjectOfDraft } from '../drafts/draftRows.ts'
 import { bringDraftWindowToFront, claimDraftWindow } from './DraftWindowRegistry.ts'
 import { lookForChangesElsewhere } from './draftsElsewhere.ts'
 import { prepareDraftForEditing } from './editDraftGate.ts'
@@ -24,6 +25,7 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<boo
   const draftProtection = contentProtection({ draftPid })
   const window = createComposeMailWindow({
     ...payload,
+    threadSubject: subjectOfDraft(draftPid),
     draftProtection,
     draftCryptoChoice: storedDraftCryptoChoice(draftPid),
   })
