@@ -354,6 +354,7 @@ export interface Placeholders {
   'accountWizard.signInInBrowser': 'provider'
   'accountWizard.signInAt': 'provider'
   'accountWizard.notFound': 'domain'
+  'accountWizard.notTried': 'host'
   'accountWizard.serverSays': 'host' | 'error'
   'accountWizard.withoutSendingText': 'host' | 'error'
   'accountWizard.unreachable': 'host'

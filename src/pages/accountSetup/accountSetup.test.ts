@@ -183,21 +183,29 @@ test('a foreign server gets the password only when the user agrees', async () =>
   const page = await openSetup({
     'autodiscover:mail-exchangers': () => ['in.host.example'],
     'autodiscover:reach': reaching('in.host.example:993', 'mail.other.example:993', 'mail.other.example:465'),
-    'autodiscover:discover': ({ approvedHosts }) =>
-      approvedHosts?.includes('mail.other.example')
+    'autodiscover:discover': ({ approvedHosts, declinedHosts }) => {
+      if (declinedHosts?.length) return { ok: false, error: 'Nothing found' }
+      return approvedHosts?.includes('mail.other.example')
         ? {
             ok: true,
             source: 'pox',
             incoming: server('mail.other.example', 993),
             outgoing: server('mail.other.example', 465),
           }
-        : { ok: false, needsConsent: { host: 'mail.other.example', reason: 'credentials' } },
+        : { ok: false, needsConsent: { host: 'mail.other.example', reason: 'credentials' } }
+    },
   })
   await page.fill('Password', 'secret')
+  const refuseFirst = async () => {
+    await page.press('Enter')
+    await page.sees('dialog', 'Send your password to in.host.example?')
+    await page.press('Enter')
+    await page.sees('dialog', 'Send your password to mail.other.example?')
+  }
+  await refuseFirst()
   await page.press('Enter')
-  await page.sees('dialog', 'Send your password to in.host.example?')
-  await page.press('Enter')
-  await page.sees('dialog', 'Send your password to mail.other.example?')
+  await page.shows('Without your password, mail.other.example can’t be tried.')
+  await refuseFirst()
   await page.click('button', 'Send')
   await page.finishes()
   const tested = page.sent<SubmittedCredentials>('test-imap-connection-verbose')

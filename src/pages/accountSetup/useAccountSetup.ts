@@ -109,6 +109,8 @@ export function useAccountSetup(finished: (address: string) => void) {
   })
 
   let running = new AbortController()
+  /** The user did not want it to get his password. */
+  let refusedHost: string | undefined
 
   watch([() => form.email, chosenWay], clearErrors)
   watch(domain, () => {
@@ -151,6 +153,7 @@ export function useAccountSetup(finished: (address: string) => void) {
   async function connect(): Promise<void> {
     if (work.value) return
     running = new AbortController()
+    refusedHost = undefined
     const { signal } = running
     // Its page stays while the same is tried again.
     const formerProblem = certificate.value
@@ -292,6 +295,8 @@ export function useAccountSetup(finished: (address: string) => void) {
       errors.general = t('accountWizard.offline')
     } else if (provider.value) {
       errors.general = t('accountWizard.unreachable', { host: endpoint.host })
+    } else if (refusedHost) {
+      errors.general = t('accountWizard.notTried', { host: refusedHost })
     } else {
       errors.email = t('accountWizard.notFound', { domain: domain.value })
     }
@@ -332,9 +337,9 @@ export function useAccountSetup(finished: (address: string) => void) {
     return true
   }
 
-  function agree({ host, reason }: ConsentQuestion): Promise<boolean> {
+  async function agree({ host, reason }: ConsentQuestion): Promise<boolean> {
     const isPassword = reason === 'credentials'
-    return confirm({
+    const isAgreed = await confirm({
       title: t(isPassword ? 'accountWizard.sendPasswordTitle' : 'accountWizard.askHostTitle', { host }),
       message: t(isPassword ? 'accountWizard.sendPasswordMessage' : 'accountWizard.askHostMessage', {
         domain: domain.value,
@@ -344,6 +349,8 @@ export function useAccountSetup(finished: (address: string) => void) {
       // Whoever presses Enter once more has not read it.
       variant: 'final',
     })
+    if (isPassword && !isAgreed) refusedHost = host
+    return isAgreed
   }
 
   /** Opens the form for the servers, filled with what is known already. */
