@@ -33,7 +33,7 @@ export function buildSearchHighlightRegex(criteria: HighlightCriteria | null | u
   // Where two alternatives begin at one place, the earlier one is marked: whole values come before their parts.
   const alternatives = new Set([
     ...[...phrasesOf(text), ...termsOf(stripFtsSyntax(text))]
-      .map(term => (otherEndings && beginningOfForms(term)) || term)
+      .flatMap(term => [term, (otherEndings && beginningOfForms(term)) || term])
       .map(term => termPattern(term, exactMatch)),
     ...values.flatMap(termsOf).map(term => termPattern(term, true)),
   ])

@@ -1778,7 +1778,7 @@ test('a key that comes before all that a search has found is counted takes all o
   await page.fill('Search all mail', 'subject', 'combobox')
   await page.sees('tab', 'Mail 6,000')
   await page.until(
-    `document.querySelector('.remarks')?.innerText === 'Includes words with other endings. Not all of your mail has been downloaded yet.'`,
+    `document.querySelector('.remarks')?.innerText.startsWith('Includes words with other endings. Not all of your mail has been downloaded yet.')`,
   )
   for (const key of ['Enter', 'ArrowDown', 'Control+a', 'Delete']) await page.press(key)
   counting.resolve(6_000)

@@ -15,6 +15,8 @@ const MAX_ADDRESS_LENGTH = 320
 const MAX_NAME_LENGTH = 200
 /** So many leave room for others. By date, these would stand between them. */
 const FEW = { ranked: 4, sorted: 0 }
+/** More than these behind what was found are mostly other words, such as "been" for "bees". */
+const MOST_BEHIND_FOUND = 50
 
 interface LatestSearch {
   search: string
@@ -40,7 +42,8 @@ function searchForPage(page: object, criteria: SearchCriteria, limit?: number, o
     const isShort = page.total <= (order === 'best' ? FEW.ranked : FEW.sorted)
     if (isShort && mayHaveOtherEndings(criteria)) {
       const wider = await searchMailsFirstPage({ ...criteria, otherEndings: true }, limit, order, signal)
-      if (wider.total > page.total) return { ...wider, otherEndings: true }
+      const isFlood = page.total > 0 && wider.total > MOST_BEHIND_FOUND
+      if (wider.total > page.total && !isFlood) return { ...wider, otherEndings: true }
     }
     return page.total > 0 ? page : { ...page, unknown: unknownNameIn(criteria) }
   })

@@ -306,6 +306,10 @@ test('where few mails have a word as it was typed, those with other endings foll
   assert.deepEqual(await find('Kirchenbücher'), [[302], true])
   assert.deepEqual(await find('hymnals'), [[303], true])
   assert.deepEqual(await find('"hymnals"'), [[], undefined])
+  for (let pid = 400; pid < 460; pid++) storeMail(pid, { subject: 'It has been', date: day(1) })
+  assert.partialDeepStrictEqual(await find('bees'), [[], true])
+  storeMail(399, { subject: 'Bees' })
+  assert.deepEqual(await find('bees'), [[399], undefined])
   db.exec('DELETE FROM mails WHERE pid >= 300')
 })
 

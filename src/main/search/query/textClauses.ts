@@ -58,7 +58,7 @@ export async function mailsToRead(terms: string[]): Promise<number[] | null> {
   return mails.map(({ pid }) => pid)
 }
 
-const MOST_MORE_LETTERS = 3
+const MOST_MORE_LETTERS = 5
 const MOST_FORMS = 100
 
 /** Of longer words, those that begin alike and are not much longer: mostly the same with another ending. */
