@@ -1,12 +1,22 @@
 import { onScopeDispose, shallowRef } from 'vue'
 
 /**
- * Mails that are on their way out of their folder. Lists hide them without forgetting
- * them, so that one which stays after all is back exactly where it was.
+ * The list hides mail before a slow server has moved it, and so does the open conversation. Who looks for one that is
+ * missing, or there once too often, meets these names:
+ *
+ * - `leavingPids`: on their way out of their folder. They are hidden and not forgotten, so that one which stays after all is
+ *   back exactly where it was.
+ * - `returningPids`: on their way back by an undo.
+ * - `deletedPids` (`mainWindow/list/listState.ts`): gone for good from a list that shows mail wherever it lies, as that of a
+ *   search does. With those that are leaving they are the `takenOutPids`, which the main process still finds in the view.
+ * - `tabStickyPids`, beside them: read in the list of the unread ones, where they stay until another list is opened. One
+ *   that is then moved away is kept as a row that `hasLeft`.
+ * - `leftRows` and `comingRows` (`mainWindow/list/selection.ts`): what was selected of the first two.
  */
+
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
 
-/** What the user is taking back, until it is there or he has sent it off again. */
+/** Until they are there, or the user has sent them off again. */
 export const returningPids = shallowRef<ReadonlySet<number>>(new Set())
 
 export async function whileReturning<T>(pids: readonly number[], takeBack: () => Promise<T>): Promise<T> {

@@ -51,7 +51,7 @@ export async function runOnWholeView(
   const rememberSteps = forgetUndoSteps()
 
   const jobId = crypto.randomUUID()
-  let deletedPids: number[] = []
+  let newInTrashPids: number[] = []
   try {
     const ended = await runJob({
       jobId,
@@ -69,9 +69,9 @@ export async function runOnWholeView(
     const text = doneText(action, ended.done, folder) ?? ended.counts
     if (home && ended.done > 0) addUndoStep(text, () => bringBack(jobId, () => idNow(home.id), text))
     else if (!ended.hadProblems) useToast().success(text)
-    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, inTrash)
+    if (action === 'trash' && view.showsDeleted()) newInTrashPids = await newInTrash(view, scope, inTrash)
   } finally {
-    settleLeaving(deletedPids)
+    settleLeaving(newInTrashPids)
   }
 }
 
