@@ -131,8 +131,14 @@ test('the first run is answered with the keyboard alone', async () => {
 })
 
 test('encryption is proposed as soon as there is a safe place for the key, and not offered without one', async () => {
-  const page = await pages.open({ answers: FIRST_RUN })
+  const dialog = Promise.withResolvers<{ available: boolean }>()
+  const page = await pages.open({
+    answers: { ...FIRST_RUN, 'security:is-secure-storage-available': () => dialog.promise },
+  })
   for (let step = 1; step < 7; step++) await page.click('button', 'Continue')
+  // Nobody finishes while the system still asks for a password.
+  await page.until(`document.querySelector('[type=submit]').ariaDisabled === 'true'`)
+  dialog.resolve({ available: true })
   for (const available of [false, true, false]) {
     page.answers['security:is-secure-storage-available'] = () => ({ available })
     await page.click('button', 'Back')
