@@ -429,6 +429,8 @@ test("the mailbox's password goes to no other company unasked", async () => {
 test('the password of a new provider does not go to the outgoing server of the old one', async () => {
   const page = await pages.open({ route: 'settings/accounts', answers: SERVERS_LET_IN })
   await enterOtherServer(page, 'imap.elsewhere.example')
+  const placeholder = await page.evaluate(`document.querySelector('[type=password]').placeholder`)
+  assert.equal(placeholder, '', 'a stored password is of no use for it')
   await page.click('button', 'Check and save')
   await page.sees('dialog', 'Change to another mailbox?')
   const [, tried] = page.calls.find(([channel]) => channel === 'test-smtp-connection')!
