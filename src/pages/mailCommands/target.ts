@@ -1,3 +1,4 @@
+import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { PageHistory } from '#main/actions/channels.ts'
 import { isOwnDraft } from '#main/compose/shared/isOwnDraft.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -47,6 +48,8 @@ export interface WholeView {
   scope(): BulkScope
   filterTab: ListTab
   grouping?: BulkScopeGrouping
+  /** None for a view that shows a mail wherever it lies. */
+  folders: readonly FolderRecord[]
   /** Missing while the view is being counted. */
   count?: number
   counted: Promise<ViewCount>

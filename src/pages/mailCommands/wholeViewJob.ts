@@ -41,7 +41,7 @@ export async function runOnWholeView(
   const inTrash = action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
   // As with rows that are selected one by one: what lies there among others stays.
   const deletablePids = (await liesInTrash(scope, filterTab, inTrash)) ? inTrash : []
-  const home = deletablePids.length > 0 ? undefined : homeOf(scope, action)
+  const home = deletablePids.length > 0 ? undefined : homeOf(view, action)
   const idNow = followRenames()
   const isWanted =
     deletablePids.length > 0
@@ -128,9 +128,8 @@ async function runJob(request: BulkScopeRequest) {
 }
 
 /** The folder that was in view, if all the mails go back there with one undo. */
-function homeOf(scope: BulkScope, action: BulkAction): FolderRecord | undefined {
-  const folder = scope.kind === 'mailbox' ? findFolder(scope.mailboxId) : undefined
-  return putsAway(action) ? folder : undefined
+function homeOf({ folders }: WholeView, action: BulkAction): FolderRecord | undefined {
+  return putsAway(action) && folders.length === 1 ? folders[0] : undefined
 }
 
 /** What is not back, as the line broke or the user stopped it, comes back with the next undo. */

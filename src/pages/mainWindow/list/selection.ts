@@ -190,6 +190,7 @@ export async function selectWholeView(): Promise<void> {
     scope,
     filterTab: query.tab,
     grouping,
+    folders: query.view.folders?.() ?? [],
     counted: countMails(scope(), query.tab, grouping),
     loadRows: () => loadRows(query),
     deselect: () => wholeView.value?.scope === scope && clearSelection(),
