@@ -2,54 +2,19 @@
  * The folders from bottom to top: each imports only those before it. `checkImports.ts` refuses others, unless the table
  * below says why.
  */
-export const FOLDER_ORDER: readonly string[] = [
-  ...[
-    'foundation',
-    'i18n',
-    'database',
-    'runtime',
-    'connections',
-    'identity',
-    'mime',
-    'security',
-    'localCopy',
-  ],
-  ...['owed', 'openpgp', 'smime', 'threads', 'search', 'tags', 'attachments', 'authenticity', 'queue'],
-  ...[
-    'compose',
-    'actions',
-    'triage',
-    'arrivals',
-    'accounts',
-    'integrations',
-    'contacts',
-    'schema',
-    'decryption',
-  ],
-  ...['intake', 'automation', 'sync', 'folders', 'sending', 'bodies', 'backup', 'desktop', 'calendar'],
-  ...['migration', 'live', 'app'],
-  ...[
-    'theme',
-    'boot',
-    'composables',
-    'components',
-    'tags',
-    'folders',
-    'gallery',
-    'backup',
-    'mailCommands',
-  ].map(inPages),
-  ...['triage', 'help', 'firstRun', 'accountSetup', 'contacts', 'integrations', 'conditions'].map(inPages),
-  ...['smartFolders', 'agreement', 'calendar', 'rules', 'lock', 'sending', 'reading', 'attachments'].map(
-    inPages,
-  ),
-  ...['editor', 'compose', 'overview', 'threadWindow', 'search', 'newsletters', 'migration'].map(inPages),
-  ...['mainWindow', 'settings'].map(inPages),
-]
+export const FOLDER_ORDER: readonly string[] = `
+  foundation i18n database runtime connections identity mime security localCopy
+  owed openpgp smime threads search tags attachments authenticity queue
+  compose actions triage arrivals accounts integrations contacts schema decryption
+  intake automation sync folders sending bodies backup desktop calendar migration live app
 
-function inPages(name: string): string {
-  return `pages/${name}`
-}
+  pages/theme pages/boot pages/composables pages/components pages/tags pages/folders pages/gallery pages/backup
+  pages/mailCommands pages/triage pages/help pages/firstRun pages/accountSetup pages/contacts pages/integrations
+  pages/conditions pages/smartFolders pages/agreement pages/calendar pages/rules pages/lock pages/sending
+  pages/reading pages/attachments pages/editor pages/compose pages/overview pages/threadWindow pages/search
+  pages/newsletters pages/migration pages/mainWindow pages/settings`
+  .trim()
+  .split(/\s+/)
 
 /** A folder, those above it that it imports all the same, and why. */
 export const IMPORTS_UPWARD: readonly [from: string, to: string, why: string][] = [
