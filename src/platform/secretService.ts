@@ -6,6 +6,7 @@ const SERVICE = 'org.freedesktop.secrets'
 const SERVICE_PATH = '/org/freedesktop/secrets'
 /** The bus starts KDE's only under its own name. */
 const WALLETS = ['org.kde.kwalletd6', 'org.kde.kwalletd5']
+const ALREADY_RUNS = 2
 const SERVES_WITHIN_MS = 2_000
 const CHECK_MS = 50
 const NOTHING = '/'
@@ -14,7 +15,10 @@ const NOTHING = '/'
 export async function startWallet(): Promise<boolean> {
   if (!hasSessionBus() || (await isServed())) return false
   for (const wallet of WALLETS) {
-    if (!(await askBus('StartServiceByName', 'su', [wallet, 0]).catch(() => null))) continue
+    const reply = await askBus('StartServiceByName', 'su', [wallet, 0]).catch(() => null)
+    if (!reply) continue
+    // Older versions serve no other programs, however long the wait.
+    if (reply[0] === ALREADY_RUNS) return false
     for (let waited = 0; waited < SERVES_WITHIN_MS && !(await isServed()); waited += CHECK_MS)
       await delay(CHECK_MS)
     return true
