@@ -1141,7 +1141,7 @@ test('a mail is laid out as its sender saw it', async () => {
 test('a wide table shrinks alone, and a newsletter a little wider than the pane keeps its columns', async () => {
   const page = await openFolder(
     [
-      `<p>The figures</p><table border="1"><tr>${'<td nowrap>A column with a long name</td>'.repeat(6)}</table>`,
+      `<p>The figures</p><table border="1"><tr>${'<td nowrap>A column with a long name</td>'.repeat(5)}</table>`,
       `<style>@media (max-width: 700px) { td { display: block } }</style><table width="680" bgcolor="#eeeeee"><tr><td>One<td>Two</table>`,
     ],
     {},
@@ -1154,6 +1154,12 @@ test('a wide table shrinks alone, and a newsletter a little wider than the pane 
   await untilInMail(page, `document.querySelector('p')?.currentCSSZoom === 1`)
   const tops = `[...document.querySelectorAll('td')].map(cell => cell.getBoundingClientRect().top)`
   for (const [one, two] of await inMails<number[]>(page, tops)) assert.equal(one, two)
+  for (const width of [655, 650, 645]) {
+    await page.evaluate(`${FRAMES}.forEach(frame => (frame.style.width = '${width}px'))`)
+    await page.until(
+      `${FRAMES}.every(({ contentDocument: { documentElement: root } }) => root.scrollWidth <= root.clientWidth)`,
+    )
+  }
   await page.evaluate(`${FRAMES}.forEach(frame => (frame.style.width = '3000px'))`)
   await untilInMail(page, `document.querySelector('[nowrap]')?.currentCSSZoom === 1`)
 })

@@ -129,8 +129,9 @@ export function mailView(page: Document, tell: Tell) {
       fittedWidth = root.clientWidth
       body.style.zoom = ''
       unfitTables()
+      // In an enlarged app its width has a fraction, too, which would leave a scrollbar.
       if (root.scrollWidth > fittedWidth && (isDesigned || !fitTables()))
-        body.style.zoom = String(Math.max(MIN_ZOOM, fittedWidth / root.scrollWidth))
+        body.style.zoom = String(Math.max(MIN_ZOOM, fittedWidth / (root.scrollWidth + 1)))
       fittedContent = root.scrollWidth
     }
     const scrollbar = view.innerHeight - root.clientHeight
@@ -144,11 +145,12 @@ export function mailView(page: Document, tell: Tell) {
       table => right(table) > fittedWidth,
     )
     const widest = () => Math.max(fittedWidth, ...wide.map(right))
-    for (const table of wide) table.dataset.wide = ''
     let zoom = 1
+    root.style.setProperty('--table-zoom', '1')
+    for (const table of wide) table.dataset.wide = ''
     // Zoomed text may still be a little wider than its part.
-    for (let round = 0; round < 2; round++) {
-      zoom = Math.max(MIN_ZOOM, (zoom * fittedWidth) / widest())
+    for (let round = 0; round < 4 && zoom > MIN_ZOOM && root.scrollWidth > fittedWidth; round++) {
+      zoom = Math.max(MIN_ZOOM, (zoom * fittedWidth) / (widest() + 1))
       root.style.setProperty('--table-zoom', String(zoom))
     }
     const isEnough = root.scrollWidth <= Math.ceil(widest())
