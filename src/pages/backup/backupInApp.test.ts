@@ -108,7 +108,7 @@ test('a backup is restored under another keyring, with a restart', async t => {
   await shows(restored, 'sign in to your accounts again')
   await shows(restored, 'Stairs')
   await restored.click('button', 'Sign in again')
-  await shows(await other.window('#/settings'), 'Check and save')
+  await (await other.window('#/settings')).until(`document.activeElement.type === 'password'`)
 })
 
 test('a mail that can still be taken back leaves before a restore', async () => {
