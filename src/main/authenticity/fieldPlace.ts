@@ -5,9 +5,9 @@ import { replaceQuotedStrings } from '#main/mime/text/LinearScan.ts'
 export const withoutComments = (value: string) =>
   replaceQuotedStrings(value, quoted => quoted.replace(/[()]/g, '')).replace(/\([^()]*\)/g, ' ')
 
-/** Between programs of one machine, or machines of one network. The name behind HELO is the sender's choice. */
+/** Between programs of one machine, or machines of one network. The name behind HELO or EHLO is the sender's choice. */
 const HANDED_OVER_INSIDE =
-  /^(?!from\s)|^from \S+ \((?!HELO)(?:[\w.-]+ )?\[?(?:(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+|(?:IPv6:)?::1)[\])]/i
+  /^(?!from\s)|^from \S+ \((?!HELO|EHLO)(?:[\w.-]+ )?\[?(?:(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+|(?:IPv6:)?::1)[\])]/i
 
 const isReceived = ({ key }: HeaderLine) => key.toLowerCase() === 'received'
 

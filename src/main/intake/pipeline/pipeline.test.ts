@@ -294,6 +294,7 @@ test('only what the own server noted tells whom a mail was delivered to', async 
     'Received: from evil.example (evil.example [203.0.113.5]) by mx.example.test for <alias@example.test>; x'
   const inside =
     'Received: from mx.example.test (mx.example.test [10.0.0.2]) by store.example.test with LMTP; x'
+  const claimsInside = 'Received: from 203.0.113.5 (EHLO 10.0.0.1) by mx.example.test with SMTPs; x'
   const cases: [headers: string[], deliveredTo: string | null][] = [
     [['Delivered-To: me@example.test', inside, entry], 'me@example.test alias@example.test'],
     [
@@ -302,6 +303,7 @@ test('only what the own server noted tells whom a mail was delivered to', async 
     ],
     [[entry, 'Delivered-To: other@example.test', inside], 'alias@example.test'],
     [['Delivered-To: other@example.test'], null],
+    [[claimsInside, 'Delivered-To: other@example.test', inside], null],
   ]
   for (const [at, [headers, deliveredTo]] of cases.entries()) {
     const source = Buffer.from([...headers, 'From: bob@example.org', '', 'text'].join('\r\n'))
