@@ -10,7 +10,7 @@ after(close)
 const TEXT = `frames[0].document.getElementById('text')`
 const PICTURE = `${TEXT}.querySelector('img')`
 
-test('a picture follows the mouse where it is moved or made larger, and undo goes back by one step', async () => {
+test('a picture follows the mouse where it is moved or made larger, undo goes back by one step, and what is typed stands behind it', async () => {
   const size = { width: 200, height: 100, channels: 3, background: 'teal' } as const
   const data = (await sharp({ create: size }).png().toBuffer()).toString('base64')
   const window = await composeWindowsOf(app).open({ type: 'new', subject: 'Picture' })
@@ -46,4 +46,9 @@ test('a picture follows the mouse where it is moved or made larger, and undo goe
     `${TEXT}.innerText.trim().endsWith('Last') && ${TEXT}.lastElementChild.contains(${PICTURE})`,
   )
   assert.equal(await window.evaluate(`${TEXT}.querySelectorAll('img').length`), 1)
+
+  await click(PICTURE, { window })
+  await window.until(`${TEXT}.querySelector('.squire-resize-handle-e')`)
+  xdotool('type', 'And')
+  await window.until(`${PICTURE}?.nextSibling?.data?.startsWith('And')`)
 })

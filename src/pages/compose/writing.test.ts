@@ -411,7 +411,11 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
   for (const [html, text, shown] of [
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
     ['', 'if  \n\tthen', `innerText.includes('then')`],
-    ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
+    [
+      '<span style="color: rgb(240, 240, 240)">White</span> <code style="color: rgb(240, 240, 240); background: rgba(99, 99, 99, 0.2)">code</code>',
+      'White code',
+      `innerText.includes('White code')`,
+    ],
     [
       '<p>Chart<img src="https://a.example/x.png"><img src="file:///C:/x.png"><img src="https://a.example/y" alt="👍"> <span style="background: red url(https://a.example/z)">Red</span> line</p>',
       'Chart',

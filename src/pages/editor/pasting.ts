@@ -17,6 +17,15 @@ export function isTextCopied(copied: DataTransfer): boolean {
   return body.textContent.trim() !== '' || body.querySelectorAll('img').length !== 1
 }
 
+/** Squire asks for a pasted text in a way that lets the next letters overtake it. */
+export function answerAtOnce(copied: DataTransfer): void {
+  const items = Array.from(copied.items, ({ type }) => ({
+    type,
+    getAsString: (take: (text: string) => void) => take(copied.getData(type)),
+  }))
+  Object.defineProperty(copied, 'items', { value: items })
+}
+
 let copiedHere = ''
 
 /** What is cut or copied here, and may come back. */
@@ -187,10 +196,14 @@ function isBlackOrWhite(color: string): boolean {
   return parts.every(part => part < 64) || parts.every(part => part > 200)
 }
 
+/** One that the page behind shows through says nothing of the text's color. */
+const SHEER = /^transparent$|^rgba.*, 0(?:\.[0-4]\d*)?\)$/
+
 /** A color means something together with the others around it. */
 function isPainted(element: HTMLElement): boolean {
   const { backgroundColor, backgroundImage } = element.style
-  if (backgroundColor || backgroundImage || element.hasAttribute('bgcolor')) return true
+  const isCovered = backgroundColor && !SHEER.test(backgroundColor)
+  if (isCovered || backgroundImage.includes('(') || element.hasAttribute('bgcolor')) return true
   const around = element.parentElement
   return around !== null && (around.style.color !== '' || isPainted(around))
 }

@@ -9,6 +9,9 @@ interface Handles {
   _deselectImage(): void
 }
 
+const KEYS_OF_HANDLES = ['ArrowUp', 'ArrowDown', 'Delete', 'Backspace']
+const MODIFIERS = ['Control', 'Meta', 'Shift', 'Alt', 'AltGraph', 'CapsLock']
+
 export function setPictureHandles(squire: Squire): void {
   const handles = squire._imageResizer as unknown as Handles
   const begin = handles._onPointerDown.bind(handles)
@@ -25,15 +28,17 @@ export function setPictureHandles(squire: Squire): void {
       preventDefault: () => event.preventDefault(),
     })
 
-  // They would keep every key from the text, also Ctrl+Z and Ctrl+C.
+  // They would keep every other key from the text: a command such as Ctrl+C is for the picture, a letter goes behind it.
   squire.getRoot().ownerDocument.defaultView!.addEventListener(
     'keydown',
     ({ key, ctrlKey, metaKey }) => {
       const picture = handles._currentImage
-      if (!picture || !(ctrlKey || metaKey) || key === 'Control' || key === 'Meta') return
+      const isCommand = ctrlKey || metaKey
+      if (!picture || MODIFIERS.includes(key) || (!isCommand && KEYS_OF_HANDLES.includes(key))) return
       handles._deselectImage()
       const range = picture.ownerDocument.createRange()
       range.selectNode(picture)
+      if (!isCommand) range.collapse(false)
       squire.focus().setSelection(range)
     },
     true,
