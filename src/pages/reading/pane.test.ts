@@ -1279,6 +1279,18 @@ test('an answer is for the newest mail that was read here, and the pane shows wh
   )
 })
 
+test('who opens an older mail sees that one first, whatever is unread above it', async () => {
+  await openFolder(['Oldest', 'Found', 'Latest'], {}, '[]')
+  const own = await pages.open({ route: 'thread-window', answers: FROM_DATABASE })
+  await own.push('init-thread-window-data', { mailPid: 2, subject: '', contactEmail: '' })
+  await own.until(`document.querySelector('.open-message')`)
+  const opened = await own.evaluate(
+    `[...document.querySelectorAll('article:has(.open-message)')].map(article => article.dataset.pid)`,
+  )
+  assert.deepEqual(opened, ['2', '3'])
+  await own.close()
+})
+
 test('who opens an older mail answers that one, though the later ones are read with it', async () => {
   await openFolder(['The question', 'An answer', 'Another'], {}, '[]')
   const own = await pages.open({ route: 'thread-window', answers: FROM_DATABASE })
