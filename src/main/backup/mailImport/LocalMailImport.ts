@@ -1,6 +1,7 @@
 import { hash, randomBytes } from 'node:crypto'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { decideAttachmentRows } from '#main/attachments/rows/rowDecision.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
@@ -50,6 +51,14 @@ const HELD_COPIES = `
 /** What mail programs note in the header of a message. */
 const MAX_NOTED_BYTES = 2_000
 const MAX_COMPARED = 20
+
+/** They fill some 100 MB of the database's log, which else grows with the import, and slows it down. */
+const MAILS_IN_LOG = 400
+let importedCount = 0
+
+/** It begins anew, as the import writes nothing meanwhile. */
+const writeBackLog = () =>
+  guarded('[LocalMailImport] the log was not written back:', () => dbAsync.walCheckpointPassive())
 
 interface LocalImportOptions {
   /** For a message whose Date header is of no use. */
@@ -124,6 +133,7 @@ export async function importRawMessageToLocalFolder(
   await settleCryptoOfSource(pid, raw, parsed)
   guarded('[LocalMailImport] an imported mail is left to the thread build:', () => threadNewRows([pid]))
   requestLocalThreadBuild(accountId)
+  if (++importedCount % MAILS_IN_LOG === 0) await writeBackLog()
   return 'imported'
 }
 
