@@ -60,7 +60,7 @@ interface SidebarSection {
 
 /** The rows of the sidebar, from top to bottom. */
 export function useSidebarSections() {
-  const { accounts, serverAccounts, problems } = useMailAccounts()
+  const { accounts, problems } = useMailAccounts()
   const collapsedAccounts = useSetting(sidebarSettings.collapsedAccounts)
   const collapsedFolders = useSetting(sidebarSettings.collapsedFolders)
   const showsTags = useSetting(tagSettings.enabled)
@@ -199,7 +199,7 @@ export function useSidebarSections() {
   /** Those of one account would only repeat its folders, but for the list that the app starts with. */
   const combined = computed(() =>
     COMBINED_NAMES.filter(
-      name => switches[name]?.value ?? (name === 'inbox' || serverAccounts.value.length > 1),
+      name => switches[name]?.value ?? (name === 'inbox' || accounts.value.length > 1),
     ).map(combinedEntry),
   )
   const saved = computed(savedEntries)
