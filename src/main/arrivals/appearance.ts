@@ -156,8 +156,8 @@ export function readFirstReading(mailboxId: string): (item: PreparedMailItem) =>
   noteFirstReading(mailboxId)
   const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
   const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
-  return ({ tempMessage, uid }) =>
-    !first || (first.uid_validity === uidValidityOf(tempMessage.uid_validity) && uid <= first.first_uid)
+  return ({ row, uid }) =>
+    !first || (first.uid_validity === uidValidityOf(row.uid_validity) && uid <= first.first_uid)
 }
 
 interface NewRow extends TraitRow {
@@ -165,6 +165,7 @@ interface NewRow extends TraitRow {
   accountId: number
   identity: string | null
   wasThere: number
+  /** 2 when it had another row here, 1 when this app sent it. */
   knownAs: 1 | 2 | null
 }
 

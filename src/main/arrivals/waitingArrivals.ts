@@ -46,9 +46,9 @@ export interface WaitingArrival {
  */
 export function newRowNotes(item: PreparedMailItem, wasThere: boolean, newestPid = 0): Statement[] {
   if (wasThere) return []
-  const { tempMessage, message, uid } = item
+  const { row, message, uid } = item
   const headers = extractHeaderString(message) ?? null
-  const mailboxId = String(tempMessage.mailbox_id)
+  const mailboxId = String(row.mailbox_id)
   return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId, uid, headers, newestPid }] }]
 }
 

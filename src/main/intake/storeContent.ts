@@ -60,7 +60,7 @@ export async function storeContent(
     { message, mailAccount, mailbox: { path: row.mailbox_path! }, mailboxId: row.mailbox_id!, uidValidity },
     { body: await readContent(message, assembled) },
   )
-  const html = item && String(item.tempMessage.mail_body)
+  const html = item && String(item.row.mail_body)
   if (!item?.parsed || !html || isPlaceholderBody(html)) return null
 
   // The files first: after a crash in between, the missing body brings them again.
@@ -73,12 +73,12 @@ export async function storeContent(
   const updates = buildContentPayload(item, existing)
   // Nobody can leave a newsletter or answer a receipt from Local Folders.
   if (isLocal) {
-    updates.is_newsletter = item.tempMessage.is_newsletter
+    updates.is_newsletter = item.row.is_newsletter
     delete updates.mdn_requested
   }
   const condition = replacesBody ? '' : `AND ${STILL_WANTS_BODY}`
   await withTransactionLock(() => updateMailOnWorker(pid, updates, condition))
-  await markSignatureAsOwed(pid, item.tempMessage)
+  await markSignatureAsOwed(pid, item.row)
   if (!isLocal) await recordDetectedKinds(pid, item, mailAccount.id, false)
   noteBodyArrivals()
   return { html, parsed }
@@ -103,10 +103,10 @@ export async function queueContent(
   const existing = isItsRow ? rowOnUid : item && findRowOfMail(item, accountId, params.mailboxId)
   if (!item || !existing) return false
   const { pid } = existing
-  const { message, parsed, tempMessage } = item
+  const { message, parsed, row } = item
   if (parsed) await learnAnnouncedKey(pid, accountId, message, parsed)
-  await markSignatureAsOwed(pid, tempMessage)
-  scheduleOwedCrypto(tempMessage)
+  await markSignatureAsOwed(pid, row)
+  scheduleOwedCrypto(row)
   await recordDetectedKinds(pid, item, accountId, false)
   await maybeYield()
   // The row of a draft that is to go up lists the files of its newer text.
@@ -114,7 +114,7 @@ export async function queueContent(
     guarded(`[queueContent] the files of pid=${pid} could not be listed:`, () =>
       saveAttachments(message, pid, parsed),
     )
-  createReactionThreadEvent(pid, tempMessage, accountId)
+  createReactionThreadEvent(pid, row, accountId)
   // The body last: after a crash in between, the missing one brings all this again.
   enqueueBodyUpdate(pid, buildContentPayload(item, existing))
   return true

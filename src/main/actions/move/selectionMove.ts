@@ -71,6 +71,7 @@ async function carryOut(move: LocatedMove, options: SelectionMoveOptions): Promi
   const { behind, settled, kept } = announceGoing(move)
   const tally = newTally(move.stalePids)
   const isOnline = networkMonitor.isOnline
+  // Those with an earlier move in the queue line up behind it; offline, all do.
   await moveAheadOfServer(isOnline ? behind : [...behind, ...settled], order, tally)
   const stop = isOnline && settled.length > 0 ? await moveOnline(settled, order, options, tally) : undefined
   if (stop) countFailed(tally, settled)

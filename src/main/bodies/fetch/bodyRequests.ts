@@ -5,7 +5,7 @@ import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ListBodyState, MailText } from '../channels.ts'
 import { beginningOf } from '../shared/textBeginning.ts'
-import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
+import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './missingBodies.ts'
 import { readBodyRows } from './storedBody.ts'
 
 /** Of characters. */

@@ -46,7 +46,7 @@ export function announceIfNewArrival(arrival: Arrival): Promise<Outcome> {
 
 async function announce(arrival: Arrival): Promise<Outcome> {
   const { pid, item, folder, wouldRuleMove } = arrival
-  const { tempMessage: row, message, uid } = item
+  const { row, message, uid } = item
   const { path, specialUse } = folder.mailbox
   const accountId = folder.mailAccount.id
   if (!(pid > 0)) return 'no-row'
@@ -75,8 +75,8 @@ async function announce(arrival: Arrival): Promise<Outcome> {
  * True for the first copy of a mail in the account, as lists send a second one; without a Message-ID its place names it.
  * Scanners give all their mails the same one, but not the same date.
  */
-function claimNotice({ uid, tempMessage, message }: PreparedMailItem, folder: FolderContext): boolean {
-  const id = plainMessageId(String(tempMessage.message_id ?? '')).toLowerCase()
+function claimNotice({ uid, row, message }: PreparedMailItem, folder: FolderContext): boolean {
+  const id = plainMessageId(String(row.message_id ?? '')).toLowerCase()
   const key = id
     ? `${folder.mailAccount.id}:${id} ${Number(message.envelope.date)}`
     : `${folder.mailboxId}#${uid}`
@@ -97,7 +97,7 @@ function notificationsAllowed(accountId: number, path: string): boolean {
 }
 
 function noticeOf({ pid, item, folder }: Arrival): Notice {
-  const { tempMessage: row, message } = item
+  const { row, message } = item
   const { envelope } = message
   const addresses = (list: MessageEnvelopeObject['to']) =>
     (list ?? []).flatMap(({ address }) => address?.trim() || [])

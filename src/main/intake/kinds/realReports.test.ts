@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
-import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
+import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/missingBodies.ts'
 import { regenerationStatus, startNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'

@@ -74,7 +74,7 @@ export class MailBatchWriter {
     const queued = {
       ...kept,
       // Mail by mail: for a whole batch at once the search texts would hold up the main thread.
-      tempMessage: applyDerivedMailColumns(item.tempMessage),
+      row: applyDerivedMailColumns(item.row),
       attachments: attachmentsOfNewMail(kept, this.#options),
     }
     while (!this.#aborted && (this.#queue.length >= maxQueueItems || this.#queuedBytes >= maxQueueBytes)) {

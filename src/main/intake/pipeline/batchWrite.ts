@@ -223,7 +223,7 @@ async function writeTransaction(plan: Plan, target: FetchedFrom): Promise<Writte
     updates.map(update => update.existing.pid),
     target,
   )
-  const rows = plan.inserts.map(item => applyDerivedMailColumns(item.tempMessage))
+  const rows = plan.inserts.map(item => applyDerivedMailColumns(item.row))
   const payloads = updates.map(({ item, existing }) => ({
     pid: existing.pid,
     updates: buildUpdatePayloadForExisting(item, existing, newer(existing.pid)),

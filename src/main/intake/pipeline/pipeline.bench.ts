@@ -82,7 +82,7 @@ const pipelineMs = await inNewDatabase(async (context, prepare) => {
 })
 
 const bareMs = await inNewDatabase(async (_context, prepare) => {
-  const rows = (await Promise.all(uids.map(prepare))).map(item => applyDerivedMailColumns(item.tempMessage))
+  const rows = (await Promise.all(uids.map(prepare))).map(item => applyDerivedMailColumns(item.row))
   const insert = db.prepare(buildMailInsertSql(Object.keys(rows[0]!)))
   const startedAt = performance.now()
   for (const batch of chunkArray(rows, BARE_BATCH))

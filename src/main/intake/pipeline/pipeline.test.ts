@@ -159,9 +159,7 @@ test("the server's copy of a large sent mail leaves its row with a text", async 
 test('one row that cannot be written costs only itself', async context => {
   context.mock.method(console, 'error', () => {})
   const folder = newFolder()
-  const bad = folder
-    .prepare(2, '<b@x>')
-    .then(item => ({ ...item, tempMessage: { ...item.tempMessage, 'x; --': 1 } }))
+  const bad = folder.prepare(2, '<b@x>').then(item => ({ ...item, row: { ...item.row, 'x; --': 1 } }))
   await folder.store(folder.prepare(1, '<a@x>'), bad, folder.prepare(3, '<c@x>'))
   assert.deepEqual(folder.rows('uid').flat(), [1, 3])
   assert.throws(() => buildMailUpdateByPidSql(['mail_body']), /without body_search_text/)
@@ -216,7 +214,7 @@ test('both roads mark signed and encrypted mail as still to be checked or opened
   ]
   const folder = newFolder()
   for (const [source, expected] of cases) {
-    const { tempMessage: row } = await folder.prepare(1, '<a@x>', { source: Buffer.from(source) })
+    const { row } = await folder.prepare(1, '<a@x>', { source: Buffer.from(source) })
     assert.deepEqual(
       [row.crypto_content_status, row.pgp_signature_state, row.smime_status].map(value => value ?? null),
       expected,
@@ -307,7 +305,7 @@ test('only what the own server noted tells whom a mail was delivered to', async 
   ]
   for (const [at, [headers, deliveredTo]] of cases.entries()) {
     const source = Buffer.from([...headers, 'From: bob@example.org', '', 'text'].join('\r\n'))
-    const { tempMessage } = await folder.prepare(at + 1, `<d${at}@x>`, { source })
-    assert.equal(tempMessage.delivered_to, deliveredTo, headers.join())
+    const { row } = await folder.prepare(at + 1, `<d${at}@x>`, { source })
+    assert.equal(row.delivered_to, deliveredTo, headers.join())
   }
 })

@@ -57,8 +57,8 @@ export async function runPostWriteWorkSingle(
   await storeLongBody(pid, result.longBody)
   if (item.longBodyFrom) await copyLongBody(item.longBodyFrom, pid)
   if (item.innerFilesFrom) copyAttachmentRows(item.innerFilesFrom, pid)
-  if (action === 'updated') await markSignatureAsOwed(pid, item.tempMessage)
-  scheduleOwedCrypto(item.tempMessage)
+  if (action === 'updated') await markSignatureAsOwed(pid, item.row)
+  scheduleOwedCrypto(item.row)
   await recordDetectedKinds(pid, item, mailAccount.id, action !== 'updated')
   await maybeYield()
   if (action === 'updated' && !isDraftAheadOfCopy(result)) {
@@ -73,7 +73,7 @@ export async function runPostWriteWorkSingle(
   if (action !== 'dup-inserted') {
     // The user is asked about every enclosed key, which would be a flood for years of old mail.
     if (parsed) await learnEnclosedKeys(pid, message, parsed, hasArrived)
-    createReactionThreadEvent(pid, item.tempMessage, mailAccount.id)
+    createReactionThreadEvent(pid, item.row, mailAccount.id)
   }
   if (isNew) await actOnNewRow(pid, item, context, hasArrived)
 }

@@ -78,7 +78,7 @@ export interface PreparedMailItem extends DetectedKinds {
   metadataOnly: boolean
   /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
   deferredForBackground: boolean
-  tempMessage: MailRow
+  row: MailRow
   parsed: ParsedMessage | null
   message: EnvelopedMessage
   /** The row of another folder that has its long body. */
@@ -136,7 +136,7 @@ export async function prepareMailWrite(
     uid,
     metadataOnly: options.mode === 'metadata',
     deferredForBackground: body.state === 'deferred',
-    tempMessage: row,
+    row,
     parsed,
     message,
     approxBytes: columns.mail_body.length + columns.mail_preview.length,

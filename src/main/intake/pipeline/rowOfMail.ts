@@ -46,7 +46,7 @@ export function decideRows(
   const storedIds = storedIdsFor(
     accountId,
     mailboxId,
-    newItems.map(item => item.tempMessage),
+    newItems.map(item => item.row),
   )
   const isPlain = (index: number) =>
     !rows.has(newItems[index]!.messageId) && storedIds[index] === newItems[index]!.messageId

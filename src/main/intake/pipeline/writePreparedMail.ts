@@ -72,7 +72,7 @@ export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFr
   if (decision.kind === 'wait') return { pid: decision.pid, action: 'ignored', awaitsMove: true }
   if (decision.kind === 'update') return updateRow(item, decision.row, fetchedFrom)
 
-  item.tempMessage.message_id = decision.storedId
+  item.row.message_id = decision.storedId
   if (!decision.isSecondCopy) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
   const wasThere = readFirstReading(mailboxId)(item)
   const { pid, inserted, longBody } = insertWithAttachments(item, wasThere)
@@ -83,8 +83,8 @@ export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFr
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */
 function insertWithAttachments(item: PreparedMailItem, wasThere: boolean) {
-  const { tempMessage, message, parsed } = item
-  const { row, longBody } = withoutLongBody(applyDerivedMailColumns(tempMessage))
+  const { message, parsed } = item
+  const { row, longBody } = withoutLongBody(applyDerivedMailColumns(item.row))
   return db.transaction(() => {
     const added = addMailInDB(row)
     if (added.inserted) {
@@ -122,7 +122,7 @@ export function buildUpdatePayloadForExisting(
   existing: ExistingRow,
   newer: NewerHere,
 ): MailRow {
-  const row = item.tempMessage
+  const row = item.row
   const payload: MailRow = {
     ...pick(row, ENVELOPE_COLUMNS),
     flag_color: flagColorForServerFlags(parseRowJsonArray(row.flags), existing.flag_color, !newer.color),
@@ -139,7 +139,7 @@ export function buildUpdatePayloadForExisting(
 
 /** The part of it that a body brings, also one that is fetched later. */
 export function buildContentPayload(item: PreparedMailItem, existing: ExistingRow): MailRow {
-  const row = item.tempMessage
+  const row = item.row
   const isRead = !item.metadataOnly && !item.deferredForBackground
   // A row that waited for its UID may have got that of another mail with its Message-ID, which must not show its text.
   const likeness = compareMails(traitsOf(existing), traitsOf(row))

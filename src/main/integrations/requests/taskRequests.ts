@@ -1,4 +1,4 @@
-import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
+import { fetchMailBodyOnDemand } from '#main/bodies/fetch/missingBodies.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'

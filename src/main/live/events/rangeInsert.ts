@@ -143,12 +143,12 @@ async function processLiveSyncMessage(
     if (!item || !result) return
     if (result.action === 'ignored') return
     insert.written++
-    if (bodyStateOf(item.tempMessage.mail_body) === 'pending' && !item.longBodyFrom)
-      insert.bodyless.push(item.uid)
+    if (bodyStateOf(item.row.mail_body) === 'pending' && !item.longBodyFrom) insert.bodyless.push(item.uid)
     flushDeferredMailEvents([result.pid])
     await runPostWriteWorkSingle(result, item, folder)
     if (result.action === 'inserted') {
       announceReadReceipt(item, watch.accountId)
+      // Another device has moved it here, and the folder that it left may be one that nobody listens to.
       if (hadRowBefore(result.pid)) {
         pollAllMailSoon(watch.accountId)
         lookElsewhere(watch.accountId)
@@ -174,7 +174,7 @@ function writeRow({ watch: { accountId }, folder }: Insert, item: PreparedMailIt
   })()
 }
 
-function announceReadReceipt({ tempMessage: row }: PreparedMailItem, mailAccountId: number): void {
+function announceReadReceipt({ row }: PreparedMailItem, mailAccountId: number): void {
   if (row.is_read_receipt !== 1 || !row.original_message_id) return
   broadcast('read-receipt-received', {
     originalMessageId: String(row.original_message_id),

@@ -56,7 +56,7 @@ const VERDICTS_OF_COPY = `SELECT ${VERDICT_COLUMNS.join()} FROM mails WHERE pid 
 
 /** A fetched mail that is about to be inserted. */
 interface NewMail {
-  tempMessage: MailRow
+  row: MailRow
   message: Pick<FetchMessageObject, 'bodyStructure' | 'source'>
   /** The row that has its body. It is long: `copyLongBody` brings it behind the insert. */
   longBodyFrom?: number
@@ -64,15 +64,15 @@ interface NewMail {
   innerFilesFrom?: number
 }
 
-const isClosed = ({ tempMessage, message }: NewMail) =>
-  tempMessage.crypto_content_status === 'pending' || isEncryptedContainerMessage(message)
+const isClosed = ({ row, message }: NewMail) =>
+  row.crypto_content_status === 'pending' || isEncryptedContainerMessage(message)
 
 /**
  * Anybody can send a mail under the Message-ID of another one. It must not get a decrypted text, which an answer would
  * quote: that goes to an encrypted mail only, and only if its answers reach the same people.
  */
 function mayTakeText(mail: NewMail, { wasDecrypted, people }: CopyElsewhere): boolean {
-  const row = mail.tempMessage
+  const row = mail.row
   return wasDecrypted ? isClosed(mail) && people === peopleOf(row) : !hasRealMailBody(row.mail_body)
 }
 
@@ -84,14 +84,13 @@ function mayTakeText(mail: NewMail, { wasDecrypted, people }: CopyElsewhere): bo
 export function inheritBodiesOfCopies(accountId: number, mailboxId: string, mails: readonly NewMail[]): void {
   const waiting = mails.filter(
     mail =>
-      (!hasRealMailBody(mail.tempMessage.mail_body) || isClosed(mail)) &&
-      !isFallbackMessageId(mail.tempMessage.message_id),
+      (!hasRealMailBody(mail.row.mail_body) || isClosed(mail)) && !isFallbackMessageId(mail.row.message_id),
   )
-  const ids = JSON.stringify([...new Set(waiting.map(({ tempMessage }) => tempMessage.message_id))])
+  const ids = JSON.stringify([...new Set(waiting.map(({ row }) => row.message_id))])
   const copies = prepared<CopyElsewhere>(db, COPIES_ELSEWHERE).all({ accountId, mailboxId, ids })
   const copiesOf = Map.groupBy(copies, copy => copy.message_id)
   for (const mail of waiting) {
-    const row = mail.tempMessage
+    const row = mail.row
     const traits = traitsOf(row)
     const copy = copiesOf
       .get(row.message_id)

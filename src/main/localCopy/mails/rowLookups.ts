@@ -53,12 +53,8 @@ const ROWS_ON_UIDS = `
   WHERE m.mailbox_id = @mailboxId AND m.uid = wanted.value AND +m.mail_account_id = @accountId
   ORDER BY m.pid`
 
-export function fetchedMailKey(item: {
-  messageId: string
-  uid: number
-  tempMessage: MailRow
-}): FetchedMailKey {
-  return { messageId: item.messageId, uid: item.uid, uidValidity: Number(item.tempMessage.uid_validity) }
+export function fetchedMailKey(item: { messageId: string; uid: number; row: MailRow }): FetchedMailKey {
+  return { messageId: item.messageId, uid: item.uid, uidValidity: Number(item.row.uid_validity) }
 }
 
 /**

@@ -1,4 +1,4 @@
-import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
+import { fetchMailBodyOnDemand } from '#main/bodies/fetch/missingBodies.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'

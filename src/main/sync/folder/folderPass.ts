@@ -62,14 +62,12 @@ import { syncFolderFlags } from './folderFlags.ts'
 import { fetchMissingMails } from './missingMails.ts'
 import { resolveNewestUid } from './NewestUid.ts'
 
-/** The newest come first, and after each sync their conversations are built. */
-const ARCHIVED_PER_SYNC = 20_000
+// One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and only then move the
+// cursor, which is the folder's `MailboxState`. What is missing is always told by the rows, never by the cursor alone,
+// so a pass may be cut off anywhere.
 
-/**
- * One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and
- * only then move the cursor. What is missing is always told by the rows, never by the cursor alone,
- * so a pass may be cut off anywhere.
- */
+/** Of All Mail. The newest come first, and after each sync their conversations are built. */
+const ARCHIVED_PER_SYNC = 20_000
 
 export type FolderPosition = Pick<SyncProgress, 'mailboxIndex' | 'mailboxCount'>
 

@@ -12,7 +12,7 @@ import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCop
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
+import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './missingBodies.ts'
 import { readBodyRows } from './storedBody.ts'
 
 const world = await startMailWorld()
