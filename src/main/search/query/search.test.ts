@@ -319,7 +319,7 @@ test('a number is found however it is grouped, here or there', async () => {
   for (const [at, body_search_text] of [...texts, ...phones].entries())
     storeMail(300 + at, { subject: 'Number', body_search_text })
   for (const [pids, ...typed] of [
-    [[300, 301], '1284,60', '1 284.60', '1.284,60'],
+    [[300, 301], '1284,60', '1 284.60', '1.284,60', '1284'],
     [[302, 303], 'DE89370400440532013000', 'DE89 3704 0044 0532 0130 00'],
     [[304, 305, 306], '0301234567', '030 1234567', '030/123 45 67'],
     [[], '2024 2025'],

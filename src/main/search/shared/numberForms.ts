@@ -3,7 +3,7 @@
 const NUMBER =
   /(?<![\p{L}\p{N}])(?:[a-z]{2}\d\d[a-z\d]{11,30}|(?:[a-z]{2})?\d[\d\s\p{P}]*)(?![\p{L}\p{N}])/giu
 const AMOUNT = /^(\d+|\d{1,3}(?:[\s\p{P}]\d{3})+)[.,](\d\d)$/u
-const SHORTEST_GROUPED = 5
+const SHORTEST_GROUPED = 4
 const SHORTEST_PHONE = 7
 const LONGEST_PHONE = 13
 const PHONE_GROUPS = [2, 3, 4, 5]
@@ -18,7 +18,10 @@ export function numberForms(word: string, text: string): string[] {
 /** For a number that is written in any of these forms; null for any other term. */
 export function numberPattern(term: string): string | null {
   const digits = term.match(NUMBER)?.[0] === term ? term.match(/[a-z\d]/gi)! : []
-  return digits.length < SHORTEST_GROUPED ? null : digits.join('(?:[\\s\\p{P}]{1,2})?')
+  const separator = '(?:[\\s\\p{P}]{1,2})?'
+  // "20:26" is no 2026.
+  if (digits.length === SHORTEST_GROUPED) return digits[0] + separator + digits.slice(1).join('')
+  return digits.length < SHORTEST_GROUPED ? null : digits.join(separator)
 }
 
 function formsOf(number: string): string[] {
