@@ -28,7 +28,7 @@ import {
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
 } from './move/roleMoves.ts'
-import { moveMessagesToMailboxWithOutcome } from './move/selectionMove.ts'
+import { moveMessagesToMailbox } from './move/selectionMove.ts'
 import { asWholeMessages } from './move/wholeMessages.ts'
 import { inOwnFolders } from './ownFolderGuard.ts'
 
@@ -137,7 +137,7 @@ export const actionsSubsystem: Subsystem<ActionRequests> = {
       if (!mails) return false
       const options = { history: historyFromRenderer(history), announce: announceExceptSender(event) }
       const { items, readMovedAlong } = asWholeMessages(mails.items)
-      const outcome = await moveMessagesToMailboxWithOutcome(items, toAccountId, toPath, options)
+      const outcome = await moveMessagesToMailbox(items, toAccountId, toPath, options)
       Object.assign(outcome, readMovedAlong())
       // From the trash, a message comes back to all of its folders.
       if (history?.reason === 'undo' && isGmailAccount(toAccountId)) requestAccountSync(toAccountId)

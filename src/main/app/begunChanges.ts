@@ -3,7 +3,7 @@ import { runBulkRefsJob, whenMailsAreFree } from '#main/actions/bulk/bulkJob.ts'
 import { moveItemOf, readScopeRefsByPids, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { changeRowFlags } from '#main/actions/flags/rowFlags.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { moveMailsOfRenamedFolders } from '#main/folders/operations/renamedMails.ts'
@@ -38,7 +38,7 @@ export async function finishChangesOfLastRun(): Promise<void> {
     async move({ mails, target }) {
       if (isLocalMailAccount(target.accountId) && Object.keys(mails).some(isOnServer)) await online()
       const items = (await mailsStillIn(mails)).map(moveItemOf)
-      if (items.length > 0) await moveMessagesToMailboxWithOutcome(items, target.accountId, target.path)
+      if (items.length > 0) await moveMessagesToMailbox(items, target.accountId, target.path)
     },
     async job({ mails, ...work }) {
       // At once: the user may say otherwise of some before there is a network.

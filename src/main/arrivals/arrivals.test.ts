@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
@@ -65,7 +65,7 @@ async function moveAll(account: TestAccount, from: string, to: string): Promise<
 }
 
 const moveHere = (account: TestAccount, from: string, to: string, pids?: number[]) =>
-  moveMessagesToMailboxWithOutcome(
+  moveMessagesToMailbox(
     account
       .rows(from)
       .filter(({ pid }) => pids?.includes(pid) ?? true)

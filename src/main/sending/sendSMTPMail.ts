@@ -142,6 +142,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   }
 
   return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
+    // Some have the mail already, and its copy is in Sent.
     let isRecorded = mail.named !== undefined
     const record = (unreached: readonly string[] = []) =>
       guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { setEmailSyncRunning } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -37,7 +37,7 @@ async function move(from: TestAccount, fromPath: string, to: TestAccount, toPath
     mail_account_id: from.id,
     current_mailbox_path: fromPath,
   }
-  assert.ok((await moveMessagesToMailboxWithOutcome([item], to.id, toPath)).ok)
+  assert.ok((await moveMessagesToMailbox([item], to.id, toPath)).ok)
 }
 
 test('tag, note and pin stay with a mail through moves, also into another account, and a renumbering', async () => {

@@ -16,7 +16,7 @@ import {
   moveMessagesToTrashMailbox,
 } from '../move/roleMoves.ts'
 import { keptInPlaceByArchive } from '../move/roleTargets.ts'
-import { moveMessagesToMailboxWithOutcome } from '../move/selectionMove.ts'
+import { moveMessagesToMailbox } from '../move/selectionMove.ts'
 import { liesInTarget, moveItemOf, type ScopeMailRef } from './scopeRefs.ts'
 
 /** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
@@ -158,10 +158,10 @@ async function deleteChunk(chunk: ScopeMailRef[]): Promise<ChunkOutcome> {
 async function moveChunk(
   chunk: ScopeMailRef[],
   { toMailAccountId, toMailboxPath }: BulkTarget,
-  options: Parameters<typeof moveMessagesToMailboxWithOutcome>[3],
+  options: Parameters<typeof moveMessagesToMailbox>[3],
 ): Promise<ChunkCounts> {
   const move = (refs: ScopeMailRef[]) =>
-    moveMessagesToMailboxWithOutcome(refs.map(moveItemOf), toMailAccountId, toMailboxPath, options)
+    moveMessagesToMailbox(refs.map(moveItemOf), toMailAccountId, toMailboxPath, options)
   let outcome = await move(chunk)
   // After a closed lid, the line is found dead in the middle of a chunk.
   const lost = new Set(outcome.partial?.keptPids)

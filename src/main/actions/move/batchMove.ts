@@ -72,14 +72,14 @@ export interface Batch extends BatchMoveResult {
   displaced: GhostRow[]
 }
 
-const LABEL = 'batchMoveMessagesWithSingleConnection'
+const LABEL = 'batchMoveMessages'
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
  * happened in; a lost connection ends the batch. The caller holds the mails (`whileMoving`). `whenPlaced` runs in the
  * transaction that stores a row.
  */
-export async function batchMoveMessagesWithSingleConnection(
+export async function batchMoveMessages(
   mails: readonly MailPlace[],
   order: MoveOrder,
   whenPlaced?: (mail: MailPlace) => void,

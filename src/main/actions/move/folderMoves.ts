@@ -10,7 +10,7 @@ import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { settleAccountChanges } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
-import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import { batchMoveMessages } from './batchMove.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
@@ -115,7 +115,7 @@ export async function moveWithinAccount(
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
   const { moved: movedLocally, stayed } = await moveRowsInPortions(unsynced, order.target)
   const withVerdict = withJunkVerdict(order, synced)
-  const batch = await batchMoveMessagesWithSingleConnection(synced, withVerdict)
+  const batch = await batchMoveMessages(synced, withVerdict)
   countFailed(tally, [...stayed, ...batch.failed.map(({ mail }) => mail), ...batch.dbFailed])
   tally.moved +=
     movedLocally.length + synced.length - batch.failed.length - batch.dbFailed.length - batch.offline.length

@@ -27,7 +27,7 @@ import { sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { activeMoves } from './activeMoves.ts'
-import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
+import { moveMessagesToMailbox } from './selectionMove.ts'
 import { moveOneToMailbox } from './singleMove.ts'
 
 const world = await startMailWorld()
@@ -550,12 +550,9 @@ test("a missing target is created, but not for a rule; another program's mark st
   await account.append('INBOX', testMail({ subject: 'a' }), ['\\Deleted'])
   await account.sync()
   const [pids, uids] = selection(account, 'INBOX')
-  const gone = await moveMessagesToMailboxWithOutcome(
-    moveItemsOf(pids, uids, account.id, 'INBOX'),
-    account.id,
-    'New',
-    { keepGoneTarget: true },
-  )
+  const gone = await moveMessagesToMailbox(moveItemsOf(pids, uids, account.id, 'INBOX'), account.id, 'New', {
+    keepGoneTarget: true,
+  })
   assert.partialDeepStrictEqual(gone, { ok: false, targetGone: true })
   assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'New'), true)
   await assertFolder(account, 'New', 'a')

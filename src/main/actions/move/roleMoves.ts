@@ -12,7 +12,7 @@ import { deleteMails } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { actionSettings } from '../settings.ts'
-import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import { batchMoveMessages } from './batchMove.ts'
 import type { LocatedMove, MoveOptions } from './moveSteps.ts'
 import { publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
 import type { RoleMoveAction } from './queuedHalves.ts'
@@ -130,7 +130,7 @@ async function carryOut(move: LocatedMove, { actionType, junkFlagMode }: Role, m
   const early = await moveRowsAndQueue(markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
   await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order)
 
-  const batch = await batchMoveMessagesWithSingleConnection(synced, order)
+  const batch = await batchMoveMessages(synced, order)
   const late = await moveRowsAndQueue(batch.offline, order, true)
   const refused = batch.failed.filter(({ error }) => !isForbidden(error)).map(({ mail }) => mail)
   const forbidden = batch.failed.filter(({ error }) => isForbidden(error)).map(({ mail }) => mail)

@@ -30,7 +30,7 @@ export interface SelectionMoveOptions extends MoveOptions {
 const LABEL = 'moveMessagesToMailbox'
 
 /** Moves mails of any accounts into one folder: of their own account, of another one, or of Local Folders. */
-export async function moveMessagesToMailboxWithOutcome(
+export async function moveMessagesToMailbox(
   items: readonly MoveItem[],
   toAccountId: number,
   toPath: string,

@@ -16,7 +16,7 @@ import {
 import { endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
 import { announceMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
 import { whileMoving } from './activeMoves.ts'
-import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import { batchMoveMessages } from './batchMove.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { moveEventOf, moveRowAhead } from './moveSteps.ts'
 import { timed } from './moveTiming.ts'
@@ -98,9 +98,7 @@ async function takeRoads(
   const [rowsOnly, synced] = partition(settled, mail => mail.uid === 0 || isIn(mail, target))
   for (const mail of rowsOnly) outcomes.set(mail.pid, await moveLocally(mail, order, options.get(mail.pid)))
 
-  const result = await batchMoveMessagesWithSingleConnection(synced, order, mail =>
-    settleSnooze(options.get(mail.pid)),
-  )
+  const result = await batchMoveMessages(synced, order, mail => settleSnooze(options.get(mail.pid)))
   for (const { pid, wasThere } of result.moved) outcomes.set(pid, { success: true, wasThere })
   await noteArrivals(result.moved, order)
   await guarded('moves could not be announced:', () =>

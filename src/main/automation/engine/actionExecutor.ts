@@ -8,7 +8,7 @@ import type { LocalTransferResult } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { activeMoves } from '#main/actions/move/activeMoves.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -170,7 +170,7 @@ async function sendToFolder(
   const options = { keepGoneTarget: true, history: ruleHistory(rule ?? {}) }
 
   if (type === 'move_to_mailbox') {
-    const { ok, partial, refusal, targetGone } = await moveMessagesToMailboxWithOutcome(
+    const { ok, partial, refusal, targetGone } = await moveMessagesToMailbox(
       [moveItemOf(mail)],
       target.accountId,
       target.path,

@@ -8,7 +8,7 @@ import type { MoveRefusalReason, UnavailableAccount } from '#main/actions/channe
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { keptInPlaceByArchive } from '#main/actions/move/roleTargets.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -165,12 +165,10 @@ async function relocate(step: Step): Promise<void> {
   else {
     if (leftAloneFor(counters, [target.accountId], firstPidsOf(sent))) return
     const items = sent.map(mail => moveItemOf(mail.ref))
-    const { partial, refusal } = await moveMessagesToMailboxWithOutcome(
-      items,
-      target.accountId,
-      target.path,
-      { ...options, keepGoneTarget: true },
-    )
+    const { partial, refusal } = await moveMessagesToMailbox(items, target.accountId, target.path, {
+      ...options,
+      keepGoneTarget: true,
+    })
     if (partial)
       noteLocalTransfer(counters, step.accountId, firstPidsOf(among(sent, partial.keptPids)), partial.skipped)
     const reason = refusal && SKIP_REASON_OF_REFUSAL[refusal.reason]

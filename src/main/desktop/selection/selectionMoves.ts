@@ -1,6 +1,6 @@
 import type { MoveOutcome } from '#main/actions/channels.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
@@ -73,7 +73,7 @@ async function moveSelectionToMailbox(
   }
   takeOutOfList(items, page)
   const move = () =>
-    moveMessagesToMailboxWithOutcome(items.map(moveItemOf), accountId, path, {
+    moveMessagesToMailbox(items.map(moveItemOf), accountId, path, {
       announce: { exceptWebContentsId: page.id },
     })
   void guarded('moveSelectionToMailbox failed', move, { ok: false }).then(outcome =>

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import { after, mock, type TestContext, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
-import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
 import { outboxAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -844,7 +844,7 @@ const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: 
   async 'was moved here without a network'({ account, pid }) {
     const mail = { mailPid: pid, mailUid: 1, mail_account_id: account.id, current_mailbox_path: 'Drafts' }
     const online = mock.getter(networkMonitor, 'isOnline', () => false)
-    await moveMessagesToMailboxWithOutcome([mail], account.id, 'Archive')
+    await moveMessagesToMailbox([mail], account.id, 'Archive')
     online.mock.restore()
   },
   async 'lies in a renumbered folder'({ account }) {
