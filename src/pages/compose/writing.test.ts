@@ -412,7 +412,7 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
     ['', 'if  \n\tthen', `innerText.includes('then')`],
     [
-      '<span style="color: rgb(240, 240, 240)">White</span> <code style="color: rgb(240, 240, 240); background: rgba(99, 99, 99, 0.2)">code</code>',
+      '<span style="color: rgb(32, 33, 34); background-color: rgb(255, 255, 255)">White</span> <code style="color: rgb(240, 240, 240); background: rgba(99, 99, 99, 0.2)">code</code>',
       'White code',
       `innerText.includes('White code')`,
     ],
@@ -455,7 +455,7 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     /<img src="cid:.*\tthen.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table>.*<li>Oak<ol.*Below/s,
   )
   assert.equal(html.match(/<img/g)?.length, 1)
-  assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
+  assert.doesNotMatch(html, /a\.example|rgb\((?:240|255|32)|Margin|Wingdings/)
 })
 
 test('a pasted table keeps its look and its cells, but not the styles that say nothing; the next word does not replace a new link', async () => {

@@ -184,10 +184,23 @@ function dropUnseenPictures(pasted: DocumentFragment): boolean {
 
 const isEmoji = (text: string): boolean => /^\p{RGI_Emoji}+$/v.test(text)
 
-/** Black or white text without a background has its color from the page that it was copied from, and may be unreadable here or at its reader's. */
+/**
+ * Black or white text without a background has its color from the page that it was copied from, and may be unreadable here
+ * or at its reader's. The white behind dark text is that page, too.
+ */
 function dropThemeColors(pasted: DocumentFragment): void {
-  for (const element of pasted.querySelectorAll<HTMLElement>('[style]'))
+  for (const element of pasted.querySelectorAll<HTMLElement>('[style]')) {
+    if (isPage(element)) element.style.backgroundColor = ''
     if (isBlackOrWhite(element.style.color) && !isPainted(element)) element.style.color = ''
+  }
+}
+
+/** White with other backgrounds around or in it belongs to them, as in a table. */
+function isPage(element: HTMLElement): boolean {
+  const { style, parentElement: around } = element
+  if (!/^(?:white|rgb\(255, 255, 255\))$/.test(style.backgroundColor) || (around && isPainted(around)))
+    return false
+  return !Array.from(element.querySelectorAll<HTMLElement>('[style], [bgcolor]')).some(hasBackground)
 }
 
 function isBlackOrWhite(color: string): boolean {
@@ -197,13 +210,17 @@ function isBlackOrWhite(color: string): boolean {
 }
 
 /** One that the page behind shows through says nothing of the text's color. */
-const SHEER = /^transparent$|^rgba.*, 0(?:\.[0-4]\d*)?\)$/
+const SHEER = /^(?:transparent|initial)$|^rgba.*, 0(?:\.[0-4]\d*)?\)$/
+
+function hasBackground(element: HTMLElement): boolean {
+  const { backgroundColor, backgroundImage } = element.style
+  const isCovered = backgroundColor !== '' && !SHEER.test(backgroundColor)
+  return isCovered || backgroundImage.includes('(') || element.hasAttribute('bgcolor')
+}
 
 /** A color means something together with the others around it. */
 function isPainted(element: HTMLElement): boolean {
-  const { backgroundColor, backgroundImage } = element.style
-  const isCovered = backgroundColor && !SHEER.test(backgroundColor)
-  if (isCovered || backgroundImage.includes('(') || element.hasAttribute('bgcolor')) return true
+  if (hasBackground(element)) return true
   const around = element.parentElement
   return around !== null && (around.style.color !== '' || isPainted(around))
 }
