@@ -5,7 +5,7 @@ import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { folderOf, isIn, mailboxIdOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
-import { announceMailMoves, type MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves, type MailMoveParams } from '#main/search/lists/mailEvents.ts'
 
 /**
  * A window may be behind the database, and a uid that it remembers may name another mail by now. Returns the mails that are

@@ -28,7 +28,7 @@ import { moveItemsOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/m
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
-import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
+import { areBouncesCleanedUp, cleanUpBounce } from './bounceCleanup.ts'
 import {
   heldArrivals,
   holdArrival,

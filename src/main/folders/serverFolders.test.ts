@@ -42,10 +42,10 @@ import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { deleteLocalMailbox } from './local/deleteLocalMailbox.ts'
 import { saveSentMailLocally } from './localSentCopy.ts'
-import { syncSentByMessageId } from './MailSingleSyncDAO.ts'
 import { createFolder } from './operations/createFolder.ts'
 import { deleteMailboxFolder, describeFolderDeletion } from './operations/deleteFolder.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
+import { syncSentByMessageId } from './singleMailSync.ts'
 
 const world = await startMailWorld()
 after(world.close)

@@ -26,7 +26,7 @@ import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '#main/queue/Mo
 import { moveCommandFor, moveOnServer } from '#main/queue/moveOnServer.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
-import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
+import { emitDeletedFrom } from '#main/search/lists/mailEvents.ts'
 import { confirmGhosts, dropGhosts, giveWayToOtherDevices, locateInTarget } from './afterMove.ts'
 import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'

@@ -4,7 +4,7 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
+import { specialUseOf } from '#main/search/lists/mailEvents.ts'
 import { gmailMessageKeys, groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 
 // On Gmail a message has a row in each folder whose label it carries, and a move out of a folder takes that label off.

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { cleanUpBounce } from '#main/arrivals/BounceCleanupDAO.ts'
+import { cleanUpBounce } from '#main/arrivals/bounceCleanup.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { cleanupImapConnectionForAccount } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'

@@ -14,7 +14,7 @@ import {
   readPlaces,
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
-import { announceMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves } from '#main/search/lists/mailEvents.ts'
 import { whileMoving } from './activeMoves.ts'
 import { batchMoveMessages } from './batchMove.ts'
 import { startMoveHistory } from './historyNotes.ts'

@@ -1,5 +1,5 @@
 import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
-import { syncMessageIdInMailbox } from '#main/folders/MailSingleSyncDAO.ts'
+import { syncMessageIdInMailbox } from '#main/folders/singleMailSync.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { messageIdOf } from '#main/identity/storedId.ts'

@@ -5,7 +5,7 @@ import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/
 import { regenerationStatus, startNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { storeSentCopy } from '#main/folders/MailSingleSyncDAO.ts'
+import { storeSentCopy } from '#main/folders/singleMailSync.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { entity, multipart, textPart } from '#test/mail/rawMail.ts'

@@ -4,7 +4,7 @@ import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
-import { announceMailMoves, emitMailDeleted } from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves, emitMailDeleted } from '#main/search/lists/mailEvents.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 
 /** What a transaction of the queue did to mail rows; the windows hear of it after the commit. */

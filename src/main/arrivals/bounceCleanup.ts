@@ -4,7 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
-import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
+import { specialUseOf } from '#main/search/lists/mailEvents.ts'
 
 const READ_IS_BOUNCE = 'SELECT 1 FROM mails WHERE pid = ? AND is_bounce = 1'
 
