@@ -7,6 +7,8 @@ const NOTICE_MS = 8000
 const MAX_STEPS = 100
 /** After this, an undo says that it is at work. */
 const SLOW_MS = 500
+/** To bring more mails back takes its time on any server. */
+const FEW_MAILS = 100
 
 interface UndoStep {
   noticeId?: number
@@ -54,11 +56,11 @@ export let undoBegun: Promise<unknown> = Promise.resolve()
 export const canUndo = computed(() => steps.value.length > 0 || coming.value.length > 0)
 
 /**
- * Pressed right behind a command, it means that one and not the step before. Pressed again while the mails that it brings
- * back are not in sight, it is impatience.
+ * Pressed right behind a command, it means that one and not the step before. Pressed again while many mails that it
+ * brings back are not in sight, it is impatience; with few it means the step before, whose turn comes next.
  */
 export async function undoLatest(): Promise<void> {
-  if (undoingId !== undefined && returningPids.value.size > 0) return
+  if (undoingId !== undefined && returningPids.value.size > FEW_MAILS) return
   const begun = Promise.withResolvers<void>()
   undoBegun = begun.promise
   // A command that has read its mails may go on to something else that is waited for.

@@ -218,28 +218,33 @@ test('after an undo the mail that is back is selected, unless the user has chose
   }
 })
 
-test('a long undo says that it is at work, and who presses the key again takes nothing else back', async t => {
-  const slow = Promise.withResolvers<void>()
-  const mails = mailsUpTo(3)
-  const moveTo = (folder: string) => (pids: number[]) => {
-    for (const pid of pids) mails[pid - 1] = listMail(pid, { mailbox_id: folder })
-    return true
+test('a long undo says that it is at work; the key then takes the step before back, too, unless many mails are on their way', async t => {
+  for (const [count, back] of [
+    [3, '1 2'],
+    [102, '2'],
+  ] as const) {
+    const slow = Promise.withResolvers<void>()
+    const inFolder = (pid: number, folder: string) =>
+      listMail(pid, { mailbox_id: folder, thread_id: pid === 1 ? 'short' : 'long' })
+    const mails = Array.from({ length: count }, (_, at) => inFolder(at + 1, '1-INBOX'))
+    const moveTo = (folder: string) => (pids: number[]) => {
+      for (const pid of pids) mails[pid - 1] = inFolder(pid, folder)
+      return true
+    }
+    const page = await openWith(t, mails, {
+      'move-messages-to-trash-mailbox': moveTo('1-Trash'),
+      'move-messages-to-mailbox': pids => slow.promise.then(() => moveTo('1-INBOX')(pids)),
+    })
+    for (const key of ['ArrowDown', 'Delete', 'Delete']) await page.press(key)
+    await page.lists('')
+    await page.press('Control+z')
+    await page.until(`document.body.innerText.includes('Undoing…')`)
+    await page.press('Control+z')
+    slow.resolve()
+    await page.lists(back)
+    await page.until(`document.body.innerText.includes('Back in ')`)
+    assert.equal(page.callsOf('move-messages-to-mailbox').length, back === '2' ? 1 : 2)
   }
-  const page = await openWith(t, mails, {
-    'move-messages-to-trash-mailbox': moveTo('1-Trash'),
-    'move-messages-to-mailbox': pids => slow.promise.then(() => moveTo('1-INBOX')(pids)),
-  })
-  for (const key of ['ArrowDown', 'Delete', 'Delete']) await page.press(key)
-  await page.lists('3')
-  await page.press('Control+z')
-  await page.until(`document.body.innerText.includes('Undoing…')`)
-  await page.press('Control+z')
-  slow.resolve()
-  await page.lists('2 3')
-  await page.until(`document.body.innerText.includes('Back in ')`)
-  assert.equal(page.callsOf('move-messages-to-mailbox').length, 1)
-  await page.press('Control+z')
-  await page.lists('1 2 3')
 })
 
 test('who has moved a further mail before a slow undo brings one back stays where that has led', async t => {
