@@ -42,14 +42,14 @@ const ACCOUNT_TAKES_PART = 'ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0'
 const GMAIL_STARRED = `SELECT id FROM mailboxes
   WHERE special_use = 'flagged' AND (path LIKE '[Gmail]/%' OR path LIKE '[Google Mail]/%')`
 
-const REPEATED = `
+const IS_SHOWN_ONCE = `m.pid NOT IN (
   SELECT star.pid FROM mails AS star WHERE star.mailbox_id IN (${GMAIL_STARRED}) AND EXISTS (
     SELECT 1 FROM mails AS other WHERE other.mail_account_id = star.mail_account_id
-      AND other.server_id = star.server_id AND other.pid <> star.pid)`
+      AND other.server_id = star.server_id AND other.pid <> star.pid))`
 
-/** Gmail's Starred folder repeats mails of the others, which would be in a view of several folders twice. */
-export function shownOnceCondition(pid = 'm.pid'): string[] {
-  return prepared(db, GMAIL_STARRED).get() ? [`${pid} NOT IN (${REPEATED})`] : []
+/** Gmail's Starred folder repeats mails of the others, which would be in a view of marked mails twice. */
+export function shownOnceCondition(): string[] {
+  return prepared(db, GMAIL_STARRED).get() ? [IS_SHOWN_ONCE] : []
 }
 
 /** No condition for "all" and for what is no tab. */

@@ -9,7 +9,7 @@ import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { IS_SNOOZED_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { beginningQuery } from '../ftsQuery.ts'
-import { IS_FLAGGED_SQL, inPidSet, shownOnceCondition } from '../lists/virtualMailboxes.ts'
+import { IS_FLAGGED_SQL, inPidSet } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
 import { addressBehindName } from '../shared/conditionValidation.ts'
 import { type ExclusionField, exclusionCriteria, sanitizeExclusions } from '../shared/searchExclusions.ts'
@@ -151,7 +151,6 @@ export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): s
   const leftOut = criteria.skipExclusions ? [] : getExcludedMailboxIds()
   return [
     HAS_FOLDER,
-    ...(criteria.folderName ? [] : shownOnceCondition()),
     criteria.mailAccountId && `m.mail_account_id = ${bind(criteria.mailAccountId)}`,
     criteria.excludeReactions && '+m.pid NOT IN (SELECT pid FROM mails WHERE is_reaction = 1)',
     contactFilter(criteria, bind, options),

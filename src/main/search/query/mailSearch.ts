@@ -4,7 +4,6 @@ import type { SearchOrder } from '../channels.ts'
 import { attachmentsFTSConfig, mailsFTSConfig } from '../ftsIndexes.ts'
 import { matchAll, parseSearchTerms, splitSearchTerms } from '../ftsQuery.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
-import { shownOnceCondition } from '../lists/virtualMailboxes.ts'
 import {
   beginningOfForms,
   hasUnsegmentedScript,
@@ -242,8 +241,7 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
       WHERE ${[match, ...parts].join(' AND ')}`,
     countSql:
       rowParts.length === 0 && hasNoFilters(criteria)
-        ? `SELECT count(*) AS count FROM mails_fts
-           WHERE ${[match, `+rowid NOT IN (${leftOutMailsSql(bind)})`, ...shownOnceCondition('+rowid')].join(' AND ')}`
+        ? `SELECT count(*) AS count FROM mails_fts WHERE ${match} AND +rowid NOT IN (${leftOutMailsSql(bind)})`
         : undefined,
     rank: rankOf(score),
     mostScore: isRanked ? mostScore : undefined,

@@ -6,7 +6,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
 import { getAllSidebarCountsAsync } from '#main/search/lists/sidebarCounts.ts'
-import { countSearchMailsAuto } from '#main/search/query/mailSearch.ts'
 import { ask, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
@@ -75,9 +74,6 @@ test('a starred mail counts once, though Gmail repeats it in a folder of its own
   const { flaggedTotal } = await getAllSidebarCountsAsync([])
   const listed = await findByVirtualMailboxPaged('flagged')
   assert.deepEqual([flaggedTotal, listed.map(({ mailbox_id: id }) => id)], [1, [account.mailboxId('INBOX')]])
-  const [{ subject } = { subject: '' }] = account.rows('[Gmail]/Starred')
-  const counts = [{ isFlagged: true }, { text: subject }, { text: subject, folderName: 'Starred' }]
-  assert.deepEqual(await Promise.all(counts.map(countSearchMailsAuto)), [1, 1, 1])
 })
 
 for (const seed of seedsToRun('1')) {
