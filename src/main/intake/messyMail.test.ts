@@ -183,7 +183,11 @@ test('a mail that came by Bcc or through a list tells whom it was for', async ()
     'from a by b for <Sales@x.example>; Mon, 5 Jan 2026 09:00:00 +0000',
   ]
   const mails: Record<string, string | null>[] = [
-    { To: 'dev@lists.example', 'X-Original-To': alias },
+    {
+      To: 'dev@lists.example',
+      'X-Original-To': alias,
+      Received: 'from a by b; Mon, 5 Jan 2026 09:00:00 +0000',
+    },
     { To: null, Received: received },
     { To: alias, 'Delivered-To': alias, Received: received },
   ]

@@ -144,7 +144,7 @@ test('an undo leaves a flag that another device has changed since', async () => 
   await main.click('menuitem', 'Blue')
   await holds('INBOX', 'bob', 'flagged', 'keyword', '$MailFlagBit2')
   // What changes while the app still looks at the folder shows only after the next sync.
-  await delay(1_000)
+  await delay(3_000)
   await imap.doveadm('flags', 'remove', '-u', ALICE, '$MailFlagBit2', 'mailbox', 'INBOX', 'subject', 'Lease')
   await main.until(`document.querySelector('.mail-list').innerHTML.includes('Red')`)
   await main.evaluate(`{

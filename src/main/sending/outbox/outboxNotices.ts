@@ -1,3 +1,4 @@
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
@@ -88,6 +89,8 @@ export function announceWait(row: OutboxRow, error: string): void {
 
 /** At a quit: what has not left by now waits for the next start, and until then nobody else tells of it. */
 export function announceWaitingAtQuit(): void {
+  // A quit may come before it is open.
+  if (!db?.open) return
   const { pending: count } = getOutboxCounts()
   if (count === 0) return
   const title = t(`outboxPanel.atQuit.${count === 1 ? 'one' : 'many'}`, { count })
