@@ -1,5 +1,11 @@
 import { numberForms } from './shared/numberForms.ts'
-import { hasUnsegmentedScript, PHRASES, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
+import {
+  hasUnsegmentedScript,
+  MAX_SEARCH_TEXT_LENGTH,
+  PHRASES,
+  spellingVariants,
+  stripFtsSyntax,
+} from './shared/searchTerms.ts'
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 const SHORTEST_GUESSED_BEGINNING = 4
@@ -51,7 +57,7 @@ export function splitSearchTerms(
   input: string,
   otherForms: ReadonlyMap<string, string[]> = new Map(),
 ): SearchedTerms {
-  const { phrases, words } = parseSearchTerms(input)
+  const { phrases, words } = parseSearchTerms(input.slice(0, MAX_SEARCH_TEXT_LENGTH))
   // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
   const hasWords = WORD_CHARACTER.test(input)
   const isIndexed = (term: string) => !hasUnsegmentedScript(term) && (WORD_CHARACTER.test(term) || !hasWords)
