@@ -115,7 +115,8 @@ export async function startDovecot(options: DovecotOptions = {}): Promise<Doveco
       const claims = {
         email: user,
         sub: user,
-        iat: Math.min(now, now + secondsToLive),
+        // The server's clock may still be in the second before.
+        iat: Math.min(now, now + secondsToLive) - 60,
         exp: now + secondsToLive,
       }
       const signed = [{ alg: 'HS256', typ: 'JWT' }, claims]

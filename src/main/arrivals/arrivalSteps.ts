@@ -49,8 +49,8 @@ import {
  *
  * In a folder of another user or of everybody, only rules that name it change anything.
  *
- * Others read a mail as it is stored, and leave it as it is: its keys and reactions (`postWriteWork.ts`), newsletters and
- * read receipts (`mailKind.ts`), answers to follow-ups (`followUpJobs.ts`).
+ * Others read a mail as it is stored, and leave it as it is: its keys and reactions (`intake/pipeline/postWriteWork.ts`),
+ * newsletters and read receipts (`intake/mailKind.ts`), answers to follow-ups (`triage/followUps/followUpJobs.ts`).
  */
 
 const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000

@@ -9,7 +9,7 @@ import { roleOf } from '#pages/mailCommands/target.ts'
 import { isShownEvent } from './history/eventText.ts'
 import { readTextEarly } from './useMessageBody.ts'
 
-/** The text of hundreds of mails: taken, sorted and drawn in one go, it would hold up whatever is typed. */
+/** The JSON of hundreds of mails: read, sorted and drawn in one go, these would hold up whatever is typed. */
 const LONG_TEXT = 100_000
 /** Every open message is a frame of its own. The others open as they come into sight. */
 const MAX_OPEN_UNREAD = 5

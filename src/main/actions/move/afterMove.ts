@@ -49,8 +49,8 @@ export async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<
       waiting.delete(mail)
       if (newUid) {
         pidOfUid.set(newUid, mail.pid)
-        const wasThere = batch.leftBefore.has(mail.pid)
-        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity, wasThere })
+        const movedBefore = batch.leftBefore.has(mail.pid)
+        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity, movedBefore })
       } else {
         batch.unlocated.push({
           mail,

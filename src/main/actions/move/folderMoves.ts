@@ -12,10 +12,10 @@ import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { batchMoveMessages } from './batchMove.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
-import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
+import { publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
-import { moveRowsAndQueue, moveRowsInPortions } from './rowsAhead.ts'
+import { moveRowsAhead, moveRowsAndQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The two ways to move mails into any folder that need no second server: ahead of a queued half, and within the account.
 

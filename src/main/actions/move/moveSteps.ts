@@ -4,7 +4,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { Folder, LocatedMails, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, locateMails, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { keepApartInAccount } from '#main/queue/namesApart.ts'
 import type { MailMoveParams } from '#main/search/lists/mailEvents.ts'
 import { announceMailMoves, emitDeletedFrom } from '#main/search/lists/mailEvents.ts'
@@ -35,57 +34,11 @@ export interface MovedMail extends MailPlace {
   newUid: number
   newUidValidity: number
   /** Another device had moved it there before. */
-  wasThere?: boolean
+  movedBefore?: boolean
 }
 
 export function withoutNewUid<Mail extends MailPlace>(mail: Mail): Mail & MovedMail {
   return { ...mail, newUid: 0, newUidValidity: 0 }
-}
-
-/**
- * The local half of a move whose server half is queued or absent: the row goes to the target and keeps its uid. False
- * when it stays, because it is gone or the target holds a row that may be this very mail. `together` names the mails
- * that move with it, which are others.
- */
-export function moveRowAhead(
-  { pid, accountId }: MailPlace,
-  target: Folder,
-  together?: ReadonlySet<number>,
-): boolean {
-  const place = db.transaction(() =>
-    placeMovedRow(
-      db,
-      {
-        pid,
-        mailboxId: mailboxIdOf(target),
-        mailboxPath: target.path,
-        uid: null,
-        ...(accountId !== target.accountId && { mailAccountId: target.accountId }),
-      },
-      together,
-    ),
-  )
-  const placed = guarded(`local move of pid ${pid} failed:`, () => place())
-  if (placed && !placed.ok) console.warn(`pid ${pid} stays where it is (${placed.reason})`)
-  return placed?.ok ?? false
-}
-
-/** Moves the rows that can move, in one transaction; returns those and the ones that stayed. */
-export function moveRowsAhead(
-  mails: readonly MailPlace[],
-  target: Folder,
-  together?: ReadonlySet<number>,
-): [MailPlace[], MailPlace[]] {
-  const [moved, stayed]: [MailPlace[], MailPlace[]] = [[], []]
-  if (mails.length === 0) return [moved, stayed]
-  db.transaction(() => {
-    for (const mail of mails) {
-      const named = namedFor(mail, target)
-      if (moveRowAhead(named, target, together)) moved.push(named)
-      else stayed.push(named)
-    }
-  })()
-  return [moved, stayed]
 }
 
 /** The mail under the identity with which it goes into the target. To be called right before its row goes there. */

@@ -1,13 +1,15 @@
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { dropGhosts } from './afterMove.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
-import { moveRowsAhead } from './moveSteps.ts'
+import { namedFor } from './moveSteps.ts'
 import { enqueueMove, fromLastQueuedTargets, type MoveOrder } from './queuedHalves.ts'
 
 /** The replay of an action stores the places of all its rows at once, and every window waits for that. */
@@ -52,6 +54,52 @@ export async function moveRowsAndQueue(
   )
   const gone = new Set(await dropGhosts(order.target.accountId, ghosts))
   return { moved, stayed: [...stayed, ...[...repeated].filter(mail => !gone.has(mail.pid))] }
+}
+
+/**
+ * The local half of a move whose server half is queued or absent: the row goes to the target and keeps its uid. False
+ * when it stays, because it is gone or the target holds a row that may be this very mail. `together` names the mails
+ * that move with it, which are others.
+ */
+export function moveRowAhead(
+  { pid, accountId }: MailPlace,
+  target: Folder,
+  together?: ReadonlySet<number>,
+): boolean {
+  const place = db.transaction(() =>
+    placeMovedRow(
+      db,
+      {
+        pid,
+        mailboxId: mailboxIdOf(target),
+        mailboxPath: target.path,
+        uid: null,
+        ...(accountId !== target.accountId && { mailAccountId: target.accountId }),
+      },
+      together,
+    ),
+  )
+  const placed = guarded(`local move of pid ${pid} failed:`, () => place())
+  if (placed && !placed.ok) console.warn(`pid ${pid} stays where it is (${placed.reason})`)
+  return placed?.ok ?? false
+}
+
+/** Moves the rows that can move, in one transaction; returns those and the ones that stayed. */
+export function moveRowsAhead(
+  mails: readonly MailPlace[],
+  target: Folder,
+  together?: ReadonlySet<number>,
+): [MailPlace[], MailPlace[]] {
+  const [moved, stayed]: [MailPlace[], MailPlace[]] = [[], []]
+  if (mails.length === 0) return [moved, stayed]
+  db.transaction(() => {
+    for (const mail of mails) {
+      const named = namedFor(mail, target)
+      if (moveRowAhead(named, target, together)) moved.push(named)
+      else stayed.push(named)
+    }
+  })()
+  return [moved, stayed]
 }
 
 /** `moveRowsAhead` for any number of mails. Never rejects. */

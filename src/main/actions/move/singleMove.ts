@@ -18,10 +18,11 @@ import { announceMailMoves } from '#main/search/lists/mailEvents.ts'
 import { whileMoving } from './activeMoves.ts'
 import { batchMoveMessages } from './batchMove.ts'
 import { startMoveHistory } from './historyNotes.ts'
-import { moveEventOf, moveRowAhead } from './moveSteps.ts'
+import { moveEventOf } from './moveSteps.ts'
 import { timed } from './moveTiming.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
+import { moveRowAhead } from './rowsAhead.ts'
 
 interface SingleMoveOptions {
   /** The snooze that this move carries into the Snoozed folder. */
@@ -37,7 +38,7 @@ export interface SingleMoveOutcome {
   failureKind?: 'transient' | 'permanent' | 'moved-not-locatable'
   queuedActionId?: number
   /** Another device had moved the mail there before. */
-  wasThere?: boolean
+  movedBefore?: boolean
 }
 
 const LABEL = 'moveEachToMailbox'
@@ -99,7 +100,7 @@ async function takeRoads(
   for (const mail of rowsOnly) outcomes.set(mail.pid, await moveLocally(mail, order, options.get(mail.pid)))
 
   const result = await batchMoveMessages(synced, order, mail => settleSnooze(options.get(mail.pid)))
-  for (const { pid, wasThere } of result.moved) outcomes.set(pid, { success: true, wasThere })
+  for (const { pid, movedBefore } of result.moved) outcomes.set(pid, { success: true, movedBefore })
   await noteArrivals(result.moved, order)
   await guarded('moves could not be announced:', () =>
     announceMailMoves(result.moved.map(mail => moveEventOf(mail, target))),

@@ -52,7 +52,7 @@ export async function runPostWriteWorkSingle(
     : undefined
   const hasArrived = () => (asked ?? appearanceOf(pid)) === 'arrived'
 
-  // Before all that takes longer: the windows can show the mail by now, and the user answer it.
+  // First, since the windows can show the mail by now: who answers it needs this key.
   if (parsed && action !== 'dup-inserted') await learnAnnouncedKey(pid, mailAccount.id, message, parsed)
   await storeLongBody(pid, result.longBody)
   if (item.longBodyFrom) await copyLongBody(item.longBodyFrom, pid)

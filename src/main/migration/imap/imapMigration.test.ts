@@ -455,12 +455,14 @@ test('a side is given up after ten dials, and the next run copies the rest', asy
   await heldAppend(to, 3)
   to.proxy.onAnswer(/^\* OK/, { cut: 'before' })
   to.proxy.cut()
+  let last: number | undefined
   for (const seconds of [5, 10, 20, 40, 60, 60, 60, 60, 60]) {
-    const pause = (await until(() => wait()?.nextAttemptAt)) - Date.now()
+    const next = await until(() => [wait()?.nextAttemptAt].find(at => at !== last))
+    const pause = next - Date.now()
     assert.ok(pause <= seconds * 1000 && pause > seconds * 500, `${pause} ms for ${seconds} s`)
+    last = next
     // Word of the network ends the pause.
     setOnline(true)
-    await until(() => !wait()?.nextAttemptAt)
   }
   assert.partialDeepStrictEqual(await run, {
     success: false,

@@ -263,7 +263,7 @@ async function moveBack(group: Waking[]): Promise<void> {
 
 function outcomeOf({ snooze, mail }: Waking, move: SingleMoveOutcome): Outcome {
   // Whoever brought it back elsewhere has dealt with it.
-  if (move.success) return move.wasThere && snooze.wake_started_at === null ? 'closed' : 'back'
+  if (move.success) return move.movedBefore && snooze.wake_started_at === null ? 'closed' : 'back'
   if (move.failureKind === 'moved-not-locatable') {
     console.warn('[Snooze] wake-up move landed but the new UID was not locatable, snooze resolved')
     endSnooze(snooze.id)
