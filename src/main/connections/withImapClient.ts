@@ -8,9 +8,10 @@ type LeaseRefusal = Extract<LeaseResult, { client: null }>
 export const CHANGE_PATIENCE_MS = 10_000
 
 /**
- * Runs the work with the account's pooled client and releases the lease whatever happens.
- * Without a client the result is what `whenRefused` returns or throws. Work that leaves the
- * connection in doubt calls `closeAfterwards`. What the queue can do as well passes `leaseSoon`.
+ * Runs the work with the account's pooled client, which others may use meanwhile, and releases the
+ * lease whatever happens. Without a client the result is what `whenRefused` returns or throws. Work
+ * that leaves the connection in doubt calls `closeAfterwards`. What the queue can do as well passes
+ * `leaseSoon`.
  */
 export async function withImapClient<T, Refused>(
   accountId: number,

@@ -54,6 +54,7 @@ export type SendResult =
 export interface FailedSend {
   ok: false
   error: string
+  /** Of the sign-in. */
   refusal?: SmtpRefusal
   obstacle?: Obstacle
   /** With an obstacle that is no answer of the server. */

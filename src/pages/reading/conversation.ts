@@ -35,7 +35,7 @@ export interface Conversation {
   sender?: string
   /** Its row in the list stands for all of its messages. */
   isReadAsWhole: boolean
-  /** With their texts: the opened mail, and the others that are shown open unasked. */
+  /** With their texts, unless these are long: the opened mail, and the others that are shown open unasked. */
   wholeMails: WholeMails
 }
 

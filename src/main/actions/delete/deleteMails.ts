@@ -57,8 +57,8 @@ export function deleteMails(
   const run = async (): Promise<MailDeleteOutcome> => {
     // An upload that runs is about to give its draft another uid.
     for (const pid of pids.filter(draftOwesServer)) await uploadsEnded(pid)
-    const { settled, behind, stalePids } = await locateManyMails(items, LABEL)
-    const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
+    const { inPlace, behind, stalePids } = await locateManyMails(items, LABEL)
+    const [synced, unsynced] = partition(inPlace, mail => mail.uid > 0)
     // The queue may have given them new uids meanwhile.
     await deleteAheadOfServer(readPlaces(behind.map(({ pid }) => pid)), options, unsynced)
     let outcome: MailDeleteOutcome = stalePids.length > 0 || items.length === 0 ? 'failed' : 'deleted'

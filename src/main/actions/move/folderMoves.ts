@@ -17,7 +17,8 @@ import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 import { moveRowsAhead, moveRowsAndQueue, moveRowsInPortions } from './rowsAhead.ts'
 
-// The two ways to move mails into any folder that need no second server: ahead of a queued half, and within the account.
+// Two ways to move mails into a folder: the rows now and the server later, from the queue; or the server first, and then
+// the rows.
 
 /** What became of the mails so far. */
 export interface Tally {

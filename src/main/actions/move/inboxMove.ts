@@ -17,11 +17,11 @@ export const moveMessagesToInboxMailbox: RoleMove = async (items, options = {}) 
   }
   const target = { accountId, path: inbox.path }
   return runMove(LABEL, items, target, options, async move => {
-    const { behind, settled, kept } = announceGoing(move)
+    const { behind, inPlace, kept } = announceGoing(move)
     const tally = newTally(move.stalePids)
     await moveAheadOfServer(behind, move.order, tally)
     // A queued action carries one verdict for all its mails, so each folder goes by itself.
-    for (const { mails } of byFolder(settled)) await moveWithinAccount(mails, move.order, tally)
+    for (const { mails } of byFolder(inPlace)) await moveWithinAccount(mails, move.order, tally)
     const { failedPids } = tally
     return { ok: failedPids.length === 0, failedPids, keptInPlacePids: [...kept] }
   })

@@ -120,7 +120,7 @@ async function carryOut(move: LocatedMove, { actionType, junkFlagMode }: Role, m
   const isGoing = (mail: MailPlace) => !isIn(mail, target)
   // An earlier move of theirs waits in the queue, so these go that way too.
   const behind = move.behind.filter(isGoing)
-  const [synced, unsynced] = partition(move.settled.filter(isGoing), mail => mail.uid > 0)
+  const [synced, unsynced] = partition(move.inPlace.filter(isGoing), mail => mail.uid > 0)
   move.announcement.announce([...behind, ...unsynced, ...synced], target, markAsReadFirst)
   const markedSeenPids = markAsReadFirst ? await markSeenBeforeMove(synced, [...behind, ...unsynced]) : []
   for (const pid of markedSeenPids) order.history.markedReadPids.add(pid)

@@ -68,17 +68,17 @@ function refusal(reason: MoveRefusalReason, { accountId }: Folder): MoveOutcome 
 
 async function carryOut(move: LocatedMove, options: SelectionMoveOptions): Promise<MoveOutcome> {
   const { order } = move
-  const { behind, settled, kept } = announceGoing(move)
+  const { behind, inPlace, kept } = announceGoing(move)
   const tally = newTally(move.stalePids)
   const isOnline = networkMonitor.isOnline
   // Those with an earlier move in the queue line up behind it; offline, all do.
-  await moveAheadOfServer(isOnline ? behind : [...behind, ...settled], order, tally)
-  const stop = isOnline && settled.length > 0 ? await moveOnline(settled, order, options, tally) : undefined
-  if (stop) countFailed(tally, settled)
+  await moveAheadOfServer(isOnline ? behind : [...behind, ...inPlace], order, tally)
+  const stop = isOnline && inPlace.length > 0 ? await moveOnline(inPlace, order, options, tally) : undefined
+  if (stop) countFailed(tally, inPlace)
   if (tally.moved > 0) broadcast('refresh-all-mail-data-from-db')
 
   const { moved, ...lists } = { ...tally, keptInPlacePids: [...kept] }
-  const hadNothingToDo = behind.length + settled.length + move.stalePids.length === 0
+  const hadNothingToDo = behind.length + inPlace.length + move.stalePids.length === 0
   const named = Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
   return { ok: moved > 0 || hadNothingToDo, ...named, ...stop }
 }
@@ -121,9 +121,9 @@ async function moveOnline(
 /** Announces and returns the mails that really change their folder; `kept` are Gmail's rows that stay. */
 export function announceGoing(move: LocatedMove) {
   const { target } = move.order
-  const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
+  const kept = gmailRowsKeptInPlace([...move.behind, ...move.inPlace], target)
   const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
-  const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
-  move.announcement.announce([...behind, ...settled], target)
-  return { behind, settled, kept }
+  const [behind, inPlace] = [move.behind.filter(isGoing), move.inPlace.filter(isGoing)]
+  move.announcement.announce([...behind, ...inPlace], target)
+  return { behind, inPlace, kept }
 }

@@ -85,7 +85,7 @@ function failure(failureKind: SingleMoveOutcome['failureKind']): SingleMoveOutco
 }
 
 async function takeRoads(
-  { settled, behind }: LocatedMails,
+  { inPlace, behind }: LocatedMails,
   order: MoveOrder,
   options: ReadonlyMap<number, SingleMoveOptions>,
   outcomes: Map<number, SingleMoveOutcome>,
@@ -96,7 +96,7 @@ async function takeRoads(
   for (const mail of behind)
     if (isIn(mail, target)) outcomes.set(mail.pid, failure('transient'))
     else await queue(mail)
-  const [rowsOnly, synced] = partition(settled, mail => mail.uid === 0 || isIn(mail, target))
+  const [rowsOnly, synced] = partition(inPlace, mail => mail.uid === 0 || isIn(mail, target))
   for (const mail of rowsOnly) outcomes.set(mail.pid, await moveLocally(mail, order, options.get(mail.pid)))
 
   const result = await batchMoveMessages(synced, order, mail => settleSnooze(options.get(mail.pid)))

@@ -101,7 +101,7 @@ export function moveItemsOf(
 
 export interface LocatedMails {
   /** In the folder that the caller named; server commands may address them. */
-  settled: MailPlace[]
+  inPlace: MailPlace[]
   /** An earlier move of theirs waits in the queue, and all further server work has to queue up behind it. */
   behind: MailPlace[]
   /** Gone, or no longer where the caller saw them: nothing may be done to them. */
@@ -119,13 +119,13 @@ export function locateMails(items: readonly MoveItem[], label: string): LocatedM
       queuedSourceCopyUids(db, folder.accountId, folder.path, mails[0]!.uidValidity),
     ]),
   )
-  const located: LocatedMails = { settled: [], behind: [], stalePids: [] }
+  const located: LocatedMails = { inPlace: [], behind: [], stalePids: [] }
   for (const [pid, item] of new Map(items.map(item => [item.mailPid, item]))) {
     const place = places.get(pid)
     if (place?.accountId !== item.mail_account_id) located.stalePids.push(pid)
     else if (queued.has(pid) && place.uid > 0) located.behind.push(place)
     else if (leftBehind.get(mailboxIdOf(place))!.has(place.uid)) located.stalePids.push(pid)
-    else if (isIn(place, folderOf(item))) located.settled.push(place)
+    else if (isIn(place, folderOf(item))) located.inPlace.push(place)
     else located.stalePids.push(pid)
   }
   if (located.stalePids.length > 0) {
@@ -139,7 +139,7 @@ export function locateMails(items: readonly MoveItem[], label: string): LocatedM
 export async function locateManyMails(items: readonly MoveItem[], label: string): Promise<LocatedMails> {
   const parts = await inPortions(items, portion => locateMails(portion, label))
   return {
-    settled: parts.flatMap(part => part.settled),
+    inPlace: parts.flatMap(part => part.inPlace),
     behind: parts.flatMap(part => part.behind),
     stalePids: parts.flatMap(part => part.stalePids),
   }

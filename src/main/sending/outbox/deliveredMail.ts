@@ -4,9 +4,8 @@ import { settleRow } from './OutboxDAO.ts'
 import { keepForRefused } from './restOfMail.ts'
 
 /**
- * The server has taken the mail. Its draft goes first: the removal of the outbox row survives a power failure with all
- * that was committed before it, and so no draft is left that passes for an unsent mail. The row stays for recipients whom
- * the server refused. Never throws.
+ * The server has taken the mail. Its draft goes before the outbox row: after a power failure in between, none may be left
+ * that passes for an unsent mail. The row stays for recipients whom the server refused. Never throws.
  */
 export function clearAwayDelivered(
   outboxId: number,

@@ -49,7 +49,7 @@ interface Moment {
 export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
 /** The row that the user has put the keyboard on. */
 export const cursorKey = ref<string | null>(null)
-/** From here the arrow keys go on when that row has vanished. No command means it: the user has not chosen it. */
+/** From here the arrow keys go on when that row has vanished. Commands leave it alone: the user has not chosen it. */
 let keyToGoOnFrom: string | null = null
 export const wholeView = shallowRef<WholeView | null>(null)
 /** Where a range begins. */

@@ -173,7 +173,7 @@ export function mailView(page: Document, tell: Tell) {
   }
 
   return {
-    /** Puts the mail into the page, and tells what is in it. */
+    /** Cleans the mail, puts it into the page and tells what is in it. */
     clean(html: string): Findings {
       const { root: mail, ...found } = cleanMail(html)
       const body = mail.querySelector('body') ?? page.createElement('body')
