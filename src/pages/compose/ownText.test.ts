@@ -5,7 +5,7 @@ import { Mail } from '#main/foundation/records/Mail.ts'
 import { Snippet } from '#main/foundation/records/Snippet.ts'
 import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
 const pages = await openPages()
@@ -30,6 +30,14 @@ async function openDraft(text: string, { before = '', answers = {} as Answers } 
   await page.until(TAKES_KEYS)
   return page
 }
+
+const paste = (page: TestPage, copied: Record<string, string>) =>
+  page.evaluate(`{
+    const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
+    const clipboardData = new DataTransfer()
+    for (const [type, data] of Object.entries(${JSON.stringify(copied)})) clipboardData.setData(type, data)
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
 
 test('a draft keeps the scan of a nearly empty page, also where the user moves it', async () => {
   const paper = { width: 4_960, height: 7_016, channels: 3, background: 'white' } as const
@@ -126,7 +134,7 @@ test('answers within a quoted list or table leave its numbers and columns as the
   assert.deepEqual(await page.evaluate(rows), ['Floor,O', ',ak,40'])
 })
 
-test('a link leads where the user says, or is refused', async () => {
+test('a link leads where the user says, or is refused; one that is pasted over words ends with them', async () => {
   const page = await openDraft('Plans')
   for (const [entered, expected] of [
     ['ftp://nas.example/plans', 'ftp://nas.example/plans'],
@@ -141,6 +149,11 @@ test('a link leads where the user says, or is refused', async () => {
     if (expected) await page.until(`${TEXT}.querySelector('a')?.href === '${expected}'`)
     else await page.until(`document.body.innerText.includes('That is not a web or email address.')`)
   }
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.press('Control+a')
+  await paste(page, { 'text/plain': 'https://plans.example/' })
+  await page.type('!')
+  await page.until(`${TEXT}.innerHTML.includes('<a href="https://plans.example/">Plans</a>!')`)
 })
 
 test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {
@@ -263,18 +276,11 @@ test('text from a word processor brings its pictures along', async () => {
     return `{\\*\\shppict{\\pict{\\*\\picprop\\shplid1}\\picw30\\pich20\\${type}blip\\bliptag-7{\\*\\blipuid 0f}${hex}}}{\\nonshppict{\\pict\\wmetafile8\\picw30 0100}}`
   })
   const page = await openDraft('')
-  const paste = (copied: Record<string, string>) =>
-    page.evaluate(`{
-      const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
-      const clipboardData = new DataTransfer()
-      for (const [type, data] of Object.entries(${JSON.stringify(copied)})) clipboardData.setData(type, data)
-      ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    }`)
   const start = performance.now()
-  await paste({ 'text/plain': 'Hello', 'text/html': `<p>Hello</p>${'<img '.repeat(200_000)}` })
+  await paste(page, { 'text/plain': 'Hello', 'text/html': `<p>Hello</p>${'<img '.repeat(200_000)}` })
   await page.until(`${TEXT}.innerText.includes('Hello')`)
   assert.ok(performance.now() - start < 15_000, 'A copied page held the window')
-  await paste({
+  await paste(page, {
     'text/plain': 'Plan',
     'text/rtf': `{\\rtf1 Plan ${rtf.join('\\par')}}`,
     'text/html':

@@ -41,8 +41,11 @@ export async function askForLink(squire: Squire): Promise<void> {
 function makeLink(squire: Squire, address: string): void {
   const isNew = squire.getSelection().collapsed
   squire.makeLink(address)
-  if (!isNew) return
-  // What is typed next is no part of it.
+  if (isNew) leaveLink(squire)
+}
+
+/** What is typed next is no part of the link that has just been made. */
+export function leaveLink(squire: Squire): void {
   const behind = squire.getSelection()
   behind.collapse(false)
   squire.setSelection(behind)

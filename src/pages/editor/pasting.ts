@@ -3,6 +3,7 @@ import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { INVISIBLE } from '#pages/reading/frame/mailParts.ts'
+import { leaveLink } from './editorCommands.ts'
 import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
 import { keepingSignature } from './signatureLines.ts'
@@ -65,6 +66,10 @@ export function setPasting(squire: Squire): void {
         timeoutMs: 0,
         key: 'picturesLeftOut',
       })
+  })
+  // An address makes the selected words a link. The next letter would replace them.
+  squire.addEventListener('paste', () => {
+    if (!squire.getSelection().collapsed) leaveLink(squire)
   })
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {
