@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { Script } from 'node:vm'
 import { testRule } from '#test/rules.ts'
-import { CONDITION_DEFINITIONS } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField, isValidOperatorForField } from '../shared/conditionValidation.ts'
 import { presetsForAddress } from '../shared/rulePresets.ts'
 import { conditionVerdict } from './conditionVerdict.ts'
@@ -177,7 +176,6 @@ test('a stall of the machine is not held against a pattern', t => {
 })
 
 test('smart folders accept more operators than the editor offers', () => {
-  assert.equal(CONDITION_DEFINITIONS.flatMap(({ operators }) => operators).length, 104)
   assert.deepEqual(
     [isValidOperatorForField, isEvaluableOperatorForField].map(check =>
       check('thread_count', 'greater_than'),

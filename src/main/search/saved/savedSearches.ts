@@ -3,7 +3,7 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { SearchCriteria } from '../query/channels.ts'
 import { lastingFolderName } from '../query/names.ts'
-import { sanitizeExclusions } from '../shared/searchExclusions.ts'
+import { EXCLUDABLE_FIELDS, sanitizeExclusions } from '../shared/searchExclusions.ts'
 import type { SavedSearch } from './channels.ts'
 import {
   createView,
@@ -19,18 +19,9 @@ import {
   type ViewKind,
 } from './savedViews.ts'
 
-const TEXTS = ['text', 'fromEmail', 'toEmail', 'ccEmail', 'subject', 'dateFrom', 'dateTo', 'tagName']
+const fieldsWith = (kind: 'string' | 'flag') =>
+  Object.entries(EXCLUDABLE_FIELDS).flatMap(([field, { value }]) => (value === kind ? field : []))
 const TRIMMED_TEXTS = ['accountName', 'folderName', 'largerThan', 'smallerThan']
-const SWITCHES = [
-  'subjectOnly',
-  'hasAttachments',
-  'isUnread',
-  'isRead',
-  'isFlagged',
-  'isPinned',
-  'isSnoozed',
-  'hasNote',
-]
 
 const SAVED_SEARCHES: ViewKind<SavedSearch> = {
   type: 'saved_search',
@@ -100,9 +91,9 @@ function sanitizeCriteria(raw: Row): SearchCriteria {
   const { attachmentType } = raw
   const exclude = sanitizeExclusions(raw.exclude)
   return {
-    ...take(TEXTS, String),
+    ...take(fieldsWith('string'), String),
     ...take(TRIMMED_TEXTS, value => String(value).trim()),
-    ...take(SWITCHES, Boolean),
+    ...take(['subjectOnly', ...fieldsWith('flag')], Boolean),
     ...((attachmentType === 'pdf' || attachmentType === 'image') && { attachmentType }),
     ...(exclude.length > 0 && { exclude }),
   }
