@@ -91,6 +91,17 @@ test('a draft with much from a spreadsheet keeps the links below it', async () =
   await page.until(`${TEXT}.querySelector('a')?.href === 'https://plans.example/'`)
 })
 
+test('words that are marked yellow are dark in the dark theme too, but not what has its own colors', async () => {
+  const own = '<td style="background: #ed7d31; color: white">Sum</td><td style="background: navy">Net</td>'
+  const page = await openDraft(
+    `<div>Read <b style="background-color: yellow">this <i>first</i></b></div><table><tbody><tr>${own}</tr></tbody></table>`,
+  )
+  const darkened = `[...document.querySelector('main iframe').contentWindow.CSS.highlights.get('marked')].join()`
+  assert.equal(await page.evaluate(darkened), '')
+  await page.push('app-settings-updated', { theme: 'dark' })
+  await page.until(`${darkened} === 'this first'`)
+})
+
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {
   const spelled = new Set<string>()
   const answers: Answers = {

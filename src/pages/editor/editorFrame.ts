@@ -30,6 +30,7 @@ body { margin: 0; height: 100% }
   content: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='16' height='4' fill='%23888'%3E%3Ccircle cx='2' cy='2' r='1.5'/%3E%3Ccircle cx='8' cy='2' r='1.5'/%3E%3Ccircle cx='14' cy='2' r='1.5'/%3E%3C/svg%3E") }
 [data-quote] > :is(blockquote, :last-child):has([style*="color"], [style*="background"], [bgcolor], [color]) {
   color-scheme: only light; color: #16181d; background: #fff; --accent-text: #1a4fc4 }
+::highlight(marked) { color: #16181d }
 ::highlight(misspelled) { text-decoration: spelling-error }
 /* A misspelled word would look selected. */
 @media (forced-colors: active) {
