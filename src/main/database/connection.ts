@@ -31,14 +31,10 @@ export function openConnection(path: string, key: string | null, options?: Datab
   return conn
 }
 
-const MOST_LOG_LEFT = 64 * 1024 * 1024
-
 /** The settings that every lasting connection of the app shares, on whatever thread it lives. */
 export function configureConnection(conn: Connection, cacheKiB = 65536): void {
   conn.pragma('busy_timeout = 15000')
   conn.pragma('journal_mode = WAL')
-  // After a first sync the log is larger than the database. Once it was written back, the next commit cuts it.
-  conn.pragma(`journal_size_limit = ${MOST_LOG_LEFT}`)
   conn.pragma('synchronous = NORMAL')
   conn.pragma(`cache_size = -${cacheKiB}`)
   conn.pragma('temp_store = MEMORY')
