@@ -18,7 +18,7 @@ import { type Envelope, type MessageContent, writeMessage } from './writeMessage
 export interface OutgoingMail extends SendRequest {
   /** With angle brackets; without it the send makes one. */
   messageId?: string
-  /** Whom To and Cc name, if others have the mail already, and its copy is in Sent. */
+  /** Set when others have the mail already, and its copy is in Sent: whom To and Cc name all the same. */
   named?: { to: string[]; cc: string[] }
   /** Hears whom the mail has not reached, as soon as the server has taken it for others. */
   noteUnreached?: (addresses: readonly string[]) => void

@@ -113,7 +113,7 @@ async function sendFromOutbox(
   // The window still has the mail, and tells why it did not leave. During a quit nobody would read that.
   if (isAwaited() && !wasCutOff(result) && !isLeaving()) {
     settleRow(outboxId)
-    const needsSignIn = result.refusal?.cause === 'reauth-required'
+    const needsSignIn = result.signInRefusal?.cause === 'reauth-required'
     return { ok: false, error: result.error, ...(needsSignIn && { reauth_required: true }) }
   }
   const row = getOutboxItemForEdit(outboxId)

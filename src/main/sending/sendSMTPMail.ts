@@ -50,12 +50,11 @@ import type { Envelope } from './writeMessage.ts'
 export type SendResult =
   { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] } | FailedSend
 
-/** Without `refusal` and `obstacle` the mail itself was refused. */
+/** Without `signInRefusal` and `obstacle` the mail itself was refused. */
 export interface FailedSend {
   ok: false
   error: string
-  /** Of the sign-in. */
-  refusal?: SmtpRefusal
+  signInRefusal?: SmtpRefusal
   obstacle?: Obstacle
   /** With an obstacle that is no answer of the server. */
   wait?: WaitReason
@@ -219,7 +218,7 @@ export const withoutCredentials = (): FailedSend => ({
 /** What a thrown failure of an attempt says, of the mail and to the user. */
 export async function failedSend(error: unknown, accountId: number): Promise<FailedSend> {
   if (error instanceof SmtpRefusalError)
-    return { ok: false, error: error.message, refusal: error.smtpRefusal }
+    return { ok: false, error: error.message, signInRefusal: error.smtpRefusal }
   logConnectionFailure('[SMTP] send failed:', error)
   const obstacle = obstacleOf(error)
   const { wait, text } = await explainFailure(error, accountId)

@@ -19,7 +19,7 @@ export type Entry = { key: string; time: number } & (
   | { event: ThreadEvent; mail?: undefined }
 )
 
-export type WholeMails = ReadonlyMap<number, Mail>
+export type OpenMails = ReadonlyMap<number, Mail>
 
 export interface Conversation {
   /** The mail that was asked for. */
@@ -36,7 +36,7 @@ export interface Conversation {
   /** Its row in the list stands for all of its messages. */
   isReadAsWhole: boolean
   /** With their texts, unless these are long: the opened mail, and the others that are shown open unasked. */
-  wholeMails: WholeMails
+  openMails: OpenMails
 }
 
 /**
@@ -53,7 +53,7 @@ export async function loadConversation(
   const digests = known.map(mail => mail.digest)
   const [{ mails, events }, openedMail] = await Promise.all([
     sender ? getSenderConversation(pid, sender, digests) : getConversation(pid, digests),
-    loadWholeMails([pid]).then(mails => {
+    loadOpenMails([pid]).then(mails => {
       if (known.length === 0) mails.values().forEach(readTextEarly)
       return mails
     }),
@@ -93,9 +93,9 @@ export async function loadConversation(
     reactions: others.filter(mail => mail.is_reaction),
     sender,
     isReadAsWhole,
-    wholeMails:
+    openMails:
       unread.length > 0
-        ? new Map([...openedMail, ...(await loadWholeMails(unread.map(mail => mail.pid)))])
+        ? new Map([...openedMail, ...(await loadOpenMails(unread.map(mail => mail.pid)))])
         : openedMail,
   }
 }
@@ -115,8 +115,8 @@ export function firstOf(
   return entries.flatMap(({ mail }) => (mail && isMeant(mail) ? mail : [])).slice(0, MAX_OPEN_UNREAD)
 }
 
-/** Without those that are gone. */
-export async function loadWholeMails(pids: number[]): Promise<WholeMails> {
+/** Without those that are gone. Long texts are left out, and read by `useMessageBody.ts`. */
+export async function loadOpenMails(pids: number[]): Promise<OpenMails> {
   const mails = await window.emailAPI.getOpenMails(pids)
   return new Map(mails.map(mail => [mail.pid, mail]))
 }

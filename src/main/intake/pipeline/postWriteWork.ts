@@ -65,7 +65,7 @@ export async function runPostWriteWorkSingle(
     guarded('saveAttachments (updated) failed:', () => saveAttachments(message, pid, parsed))
     await maybeYield()
   }
-  // The batch writer has dropped the source: its mails are left to the follow-up pass.
+  // The batch writer has dropped the source: its mails are decrypted later (`scheduleOwedCrypto`).
   if (message.source && parsed) await decryptOrVerify(pid, message.source, parsed)
   applyLabelsAsTags(pid, message.labels)
   if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)

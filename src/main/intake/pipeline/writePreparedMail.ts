@@ -61,7 +61,7 @@ export interface WriteResult {
   /** For "updated": the draft's local revision at the write, and whether its content was left alone. */
   draftRevision?: number
   draftContentKept?: boolean
-  /** What the follow-up work has to store before anybody reads the mail. */
+  /** What `postWriteWork.ts` has to store before anybody reads the mail. */
   longBody?: MailRow
 }
 

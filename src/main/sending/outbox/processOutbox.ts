@@ -273,10 +273,11 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
   const failed: FailedSend = withCause(row, result)
-  const { error, refusal, obstacle, wait, rejectedRecipients = [] } = failed
-  if (refusal) {
-    putBack(row, refusedInMarker(row.last_error) ? null : signInMarker(refusal.cause))
-    if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
+  const { error, signInRefusal, obstacle, wait, rejectedRecipients = [] } = failed
+  if (signInRefusal) {
+    putBack(row, refusedInMarker(row.last_error) ? null : signInMarker(signInRefusal.cause))
+    if (signInRefusal.gateWasNew && signInRefusal.cause === 'auth-rejected')
+      announcePause(row.mail_account_id, error)
     return 'kept'
   }
   if (!obstacle) return fail(row, error, failed.isTooLarge || isPermanentCryptoError(error))
