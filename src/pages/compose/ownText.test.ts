@@ -100,6 +100,11 @@ test('words that are marked yellow are dark in the dark theme too, but not what 
   assert.equal(await page.evaluate(darkened), '')
   await page.push('app-settings-updated', { theme: 'dark' })
   await page.until(`${darkened} === 'this first'`)
+  const sheet = `<tr>${'<td bgcolor="yellow">1</td>'.repeat(15)}</tr>`.repeat(200)
+  await paste(page, { 'text/html': `<table>${sheet}</table>` })
+  await page.until(`${TEXT}.querySelectorAll('td').length > 3_000`)
+  const marks = await page.evaluate<number>(`${darkened}.split(',').length`)
+  assert.ok(marks > 1 && marks < 1_000, `${marks} marked cells hold up each key`)
 })
 
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {

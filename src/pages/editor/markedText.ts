@@ -1,7 +1,10 @@
 import type { EditorWindow } from './editorFrame.ts'
 
-/** Outside of a quote, which has a light page, and with no other colors inside. */
-const MARKED = ':is([style*="background"], [bgcolor]):not([data-quote] *, :has([style*="color"], [color]))'
+/** Outside of a quote, which has a light page. */
+const MARKED = ':is([style*="background"], [bgcolor]):not([data-quote] *)'
+const COLORED = '[style*="color"], [color]'
+/** The browser works through all of them at every key, and the cells of a long table would be felt. */
+const MOST_MARKED = 500
 
 /**
  * Words that somebody has marked yellow would be white in the dark theme. A highlight makes them as dark as their readers
@@ -11,9 +14,9 @@ export function showMarked(frame: EditorWindow, text: HTMLElement): void {
   const { color } = getComputedStyle(text)
   const marked = new frame.Highlight()
   if (isLight(color))
-    for (const element of text.querySelectorAll(MARKED)) {
+    for (const element of [...text.querySelectorAll(MARKED)].slice(0, MOST_MARKED)) {
       const style = getComputedStyle(element)
-      if (style.color !== color || !isLight(style.backgroundColor)) continue
+      if (style.color !== color || !isLight(style.backgroundColor) || element.querySelector(COLORED)) continue
       const range = frame.document.createRange()
       range.selectNodeContents(element)
       marked.add(range)
