@@ -26,7 +26,7 @@ export interface Conversation {
   opened: ConversationMail
   /** All that is stored of it, shown or not. */
   stored: ConversationMail[]
-  /** Every stored copy of its messages, but no reactions that another account holds. */
+  /** Without what lies in the trash, unless it was opened from there, and without reactions that another account holds. */
   copies: ConversationMail[]
   /** Each message once, between the events of the history, oldest first. */
   entries: Entry[]

@@ -13,14 +13,6 @@ import { timedRegexTest } from './timedRegex.ts'
 
 type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
 
-export const FILE_FIELDS = [
-  'has_attachments',
-  'has_calendar_invite',
-  'attachment_name',
-  'attachment_type',
-  'attachment_extension',
-]
-
 /** An unknown field or operator, or a value of the wrong form, gives false. */
 export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts): Verdict {
   const test = entryOf(FIELD_TESTS, condition.field)
@@ -39,7 +31,42 @@ export function durationConditionUnitMs(options: RuleCondition['options']): numb
   return entryOf(DURATION_UNIT_MS, valueAsText(options?.unit).toLowerCase()) ?? DURATION_UNIT_MS.days
 }
 
+/** Undecided for an encrypted mail that has not been opened yet. */
+const FILE_TESTS = {
+  has_attachments: (condition, { attachments }) => agrees(condition, attachments.length > 0),
+  has_calendar_invite: (condition, { attachments }) =>
+    agrees(
+      condition,
+      attachments.some(
+        file => file.mimeType?.toLowerCase() === 'text/calendar' || /\.ics$/i.test(file.filename),
+      ),
+    ),
+  attachment_name: (condition, { attachments }) =>
+    filesHold(
+      condition,
+      attachments.map(file => file.filename),
+    ),
+  attachment_type: (condition, { attachments }) =>
+    filesHold(
+      condition,
+      attachments.map(file => file.mimeType),
+    ),
+  attachment_extension: ({ operator, value }, { attachments }) => {
+    const needle = valueAsText(value).toLowerCase()
+    if (!needle) return false
+    const extensions = attachments.flatMap(file => extensionOf(file.filename) || [])
+    const bare = (extension: string) => extension.trim().replace(/^\./, '')
+    if (operator !== 'in' && operator !== 'not_in') return anyHolds(operator, bare(needle), extensions)
+    return isIn(
+      operator,
+      needle.split(',').some(piece => extensions.includes(bare(piece))),
+    )
+  },
+} satisfies Partial<Record<ConditionField, FieldTest>>
+export const FILE_FIELDS = Object.keys(FILE_TESTS)
+
 const FIELD_TESTS: Record<ConditionField, FieldTest> = {
+  ...FILE_TESTS,
   subject: (condition, { subject }) => textHolds(condition, [subject]),
   from: (condition, { from }) => textHolds(condition, tokensOf(from)),
   from_address: (condition, { from }) =>
@@ -79,36 +106,6 @@ const FIELD_TESTS: Record<ConditionField, FieldTest> = {
     return Array.isArray(value)
       ? isIn(operator, value.some(has))
       : value !== undefined && is(operator, has(value))
-  },
-
-  has_attachments: (condition, { attachments }) => agrees(condition, attachments.length > 0),
-  has_calendar_invite: (condition, { attachments }) =>
-    agrees(
-      condition,
-      attachments.some(
-        file => file.mimeType?.toLowerCase() === 'text/calendar' || /\.ics$/i.test(file.filename),
-      ),
-    ),
-  attachment_name: (condition, { attachments }) =>
-    filesHold(
-      condition,
-      attachments.map(file => file.filename),
-    ),
-  attachment_type: (condition, { attachments }) =>
-    filesHold(
-      condition,
-      attachments.map(file => file.mimeType),
-    ),
-  attachment_extension: ({ operator, value }, { attachments }) => {
-    const needle = valueAsText(value).toLowerCase()
-    if (!needle) return false
-    const extensions = attachments.flatMap(file => extensionOf(file.filename) || [])
-    const bare = (extension: string) => extension.trim().replace(/^\./, '')
-    if (operator !== 'in' && operator !== 'not_in') return anyHolds(operator, bare(needle), extensions)
-    return isIn(
-      operator,
-      needle.split(',').some(piece => extensions.includes(bare(piece))),
-    )
   },
 
   size: ({ operator, value, options }, facts) => {

@@ -140,7 +140,7 @@ function noteOffline(rows: Pick<OutboxRow, 'id'>[]): number {
   return 0
 }
 
-/** As after a change of the network: one may block what another lets pass. */
+/** The mails of a server that was silent at the last look, and answers now, need not wait any longer. */
 async function endWaitForServer(accountId: number): Promise<void> {
   const wasSilent = silentServers.get(accountId)
   if (wasSilent === undefined || !BackoffManager.isSendingInBackoff(accountId)) return
