@@ -117,12 +117,10 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
     const read = () =>
       asOther(path, async client => {
         const messages = await client.fetchAll({ deleted }, { envelope: true }, { uid: true })
-        return messages.map(({ uid, envelope }) => ({
-          accountId: id,
-          path,
-          uid,
-          subject: envelope!.subject!,
-        }))
+        // The server also tells of marks that change meanwhile, and then names the UID and the marks alone.
+        return messages.flatMap(({ uid, envelope }) =>
+          envelope ? { accountId: id, path, uid, subject: envelope.subject! } : [],
+        )
       })
     const unlessDeleted = (error: { mailboxMissing?: boolean }) => {
       if (!error.mailboxMissing) throw error
