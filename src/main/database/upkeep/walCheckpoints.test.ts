@@ -13,6 +13,6 @@ test('the log of much work does not stay on the disk once it was written back', 
   db.exec('CREATE TABLE much (bytes); INSERT INTO much VALUES (zeroblob(80000000))')
   assert.ok(logSize() > 80_000_000)
   await dbAsync.walCheckpointPassive()
-  await dbAsync.run('INSERT INTO much VALUES (1)')
+  db.exec('INSERT INTO much VALUES (1)')
   assert.ok(logSize() < 70_000_000, String(logSize()))
 })

@@ -7,7 +7,6 @@ import type { Reply, WorkerStart } from './tasks.ts'
 
 /** One scan fills the page cache, which nothing may need again for hours. */
 const DROP_CACHE_AFTER_MS = 15_000
-const MOST_LOG_LEFT = 64 * 1024 * 1024
 
 const port = parentPort!
 
@@ -38,9 +37,6 @@ answer(0, () => {
   configureConnection(conn, cacheKiB)
   // A lane of its own writes the log back.
   conn.pragma('wal_autocheckpoint = 0')
-  // After a first sync the log is larger than the database. Once it was written back, the next commit of this connection
-  // cuts it, which takes half a second: too long for the main thread.
-  conn.pragma(`journal_size_limit = ${MOST_LOG_LEFT}`)
   const runTask = createTaskRunner(conn)
   const readMessage = createMessageReader()
   const whenIdle = setTimeout(() => conn.pragma('shrink_memory'), DROP_CACHE_AFTER_MS).unref()

@@ -1,12 +1,14 @@
+import { statSync } from 'node:fs'
 import { type CollatedPageRequest, runCollatedPage, textCollator } from '#main/foundation/collation.ts'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
 import { type ContactTextCache, runRankedContactSearch } from '#main/foundation/suggestionRanking.ts'
 import type { Connection, PreparedStatement } from '../connection.ts'
-import { hasWrite, type Method, type Params, type Query, type Task } from './tasks.ts'
+import { type CheckpointResult, hasWrite, type Method, type Params, type Query, type Task } from './tasks.ts'
 
 /** Callers repeat their SQL; lists of placeholders in varying lengths must not pile up. */
 const MAX_STATEMENTS = 200
 const MAX_KEPT_ANSWERS = 50
+const MOST_LOG_LEFT = 64 * 1024 * 1024
 
 /** Carries out the tasks of one worker, on the connection that it owns. */
 export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type: 'shutdown' }>) => unknown {
@@ -52,6 +54,22 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
     })
   }
 
+  /** Also cuts the log, which is larger than the database after a first sync. On the main thread a click would wait for it. */
+  function writeBackLog() {
+    const version = dataVersion()
+    const results = conn.pragma('wal_checkpoint(PASSIVE)') as CheckpointResult[]
+    const isWrittenBack = results.every(({ log, checkpointed }) => log === checkpointed)
+    // All writes wait for the cut, and for the writing back of what came meanwhile: it is left for a quiet moment.
+    const isQuiet = isWrittenBack && dataVersion() === version
+    if (isQuiet && statSync(`${conn.name}-wal`).size > MOST_LOG_LEFT) {
+      const patience = conn.pragma('busy_timeout', { simple: true })
+      conn.pragma('busy_timeout = 0')
+      conn.pragma('wal_checkpoint(TRUNCATE)')
+      conn.pragma(`busy_timeout = ${patience}`)
+    }
+    return results
+  }
+
   return task => {
     switch (task.type) {
       case 'query':
@@ -72,7 +90,7 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
       case 'ranked-contacts':
         return runRankedContactSearch(prepare, contactTexts, task.request)
       case 'checkpoint':
-        return conn.pragma('wal_checkpoint(PASSIVE)')
+        return writeBackLog()
     }
   }
 }
