@@ -11,6 +11,7 @@ import { parseRows } from '#main/foundation/rowShaping.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { matchAll, parseSearchTerms, splitSearchTerms } from '#main/search/ftsQuery.ts'
+import { repeatedAmong } from '#main/search/lists/virtualMailboxes.ts'
 import { type Bind, inAnyForm, newParams } from '#main/search/query/criteriaSql.ts'
 import { withoutQuotes } from '#main/search/shared/searchTerms.ts'
 import type {
@@ -124,10 +125,9 @@ function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
   }
   if (Number.isFinite(createdAfter)) conditions.push(`m.date >= ${bind(createdAfter!)}`)
   if (Array.isArray(filters)) conditions.push(...filters.map(filter => filterSql(filter, bind)))
-  return {
-    where: conditions.flatMap(condition => (condition ? [`(${condition})`] : [])).join(' AND '),
-    params,
-  }
+  const where = conditions.flatMap(condition => (condition ? [`(${condition})`] : [])).join(' AND ')
+  const repeated = repeatedAmong(`${mailsFor(where).from} WHERE ${where}`, 'a.mail_pid')
+  return { where: repeated ? `${where} AND a.mail_pid NOT IN (${repeated})` : where, params }
 }
 
 /** The indexes know "Übergabe" by "uebergabe" and "Fauré" by "faure". */

@@ -2,10 +2,12 @@ import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
+import { readSetting } from '#main/foundation/settings.ts'
 import { HAS_FOLLOW_UP_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_SNOOZED_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { listSettings } from '../settings.ts'
 
 /**
  * The views that gather mail across accounts. Pages, counts and jobs over a whole view
@@ -50,6 +52,32 @@ const IS_SHOWN_ONCE = `m.pid NOT IN (
 /** Gmail's Starred folder repeats mails of the others, which would be in a view of marked mails twice. */
 export function shownOnceCondition(): string[] {
   return prepared(db, GMAIL_STARRED).get() ? [IS_SHOWN_ONCE] : []
+}
+
+/**
+ * Selects the rows of Gmail's Starred whose mails a statement finds in another folder as well; null when there can be
+ * none. While the other row still lacks its text, only the one in Starred may be found, and so it counts. A statement
+ * that finds files says in which column they name their mail.
+ */
+export function repeatedAmong(fromWhere: string, pidOfFile?: string): string | null {
+  if (!prepared(db, GMAIL_STARRED).get()) return null
+  // A list that groups nothing shows both rows.
+  if (!pidOfFile && readSetting(listSettings.groupingMode) === 'none') return null
+  const pid = pidOfFile ?? 'm.pid'
+  return `
+    WITH copies AS MATERIALIZED (
+      SELECT star.pid AS star, other.pid AS other FROM mails AS star CROSS JOIN mails AS other
+      ON other.mail_account_id = star.mail_account_id AND other.server_id = star.server_id AND other.pid <> star.pid
+      WHERE star.mailbox_id IN (${GMAIL_STARRED})
+    ), found (pid) AS MATERIALIZED (
+      SELECT ${pid} ${fromWhere} AND ${pid} IN (SELECT star FROM copies UNION ALL SELECT other FROM copies)
+    )
+    SELECT DISTINCT star FROM copies WHERE star IN found AND other IN found`
+}
+
+export function withoutRepeated(fromWhere: string, pidOfFile?: string): string {
+  const repeated = repeatedAmong(fromWhere, pidOfFile)
+  return repeated ? `${fromWhere} AND ${pidOfFile ?? 'm.pid'} NOT IN (${repeated})` : fromWhere
 }
 
 /** No condition for "all" and for what is no tab. */

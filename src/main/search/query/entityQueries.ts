@@ -2,6 +2,7 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { attachmentsFTSConfig, contactsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
 import { matchAll, splitSearchTerms } from '../ftsQuery.ts'
+import { withoutRepeated } from '../lists/virtualMailboxes.ts'
 import { unicodeForms } from '../shared/searchTerms.ts'
 import { type Bind, newParams } from './criteriaSql.ts'
 import { bm25Sql, recencyRankSql } from './ranking.ts'
@@ -52,9 +53,10 @@ export function buildEntitySearch(
     config === attachmentsFTSConfig
       ? fileMatchSql(indexed, bind)
       : `${index} MATCH ${bind(matchAll(indexed))}`
-  const fromWhere = hasIndex
+  const all = hasIndex
     ? `FROM ${index} CROSS JOIN ${sourceTable} src ON ${key} = ${index}.rowid WHERE ${match} AND ${conditions}`
     : `FROM ${sourceTable} src WHERE ${conditions}`
+  const fromWhere = config === attachmentsFTSConfig ? withoutRepeated(all, 'src.mail_pid') : all
   const bm25 = hasIndex ? bm25Sql(config) : 'NULL'
   const snippet = hasIndex
     ? `snippet(${index}, -1, '${HIT_START}', '${HIT_END}', '${CUT_MARK}', ${SNIPPET_TOKENS})`

@@ -4,6 +4,7 @@ import type { SearchOrder } from '../channels.ts'
 import { attachmentsFTSConfig, mailsFTSConfig } from '../ftsIndexes.ts'
 import { matchAll, parseSearchTerms, splitSearchTerms } from '../ftsQuery.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
+import { repeatedAmong } from '../lists/virtualMailboxes.ts'
 import {
   beginningOfForms,
   hasUnsegmentedScript,
@@ -97,7 +98,7 @@ export function searchMailsPaged(
 }
 
 export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> {
-  return withPlan(criteria, 'best', 'count', 0, countMatches)
+  return withPlan(criteria, 'best', 'count', 0, async plan => countOnce(plan, await countMatches(plan)))
 }
 
 /** Of every mail that it finds. */
@@ -121,12 +122,23 @@ export function searchMailsFirstPage(
     if (signal?.aborted) return nothing
     if (plan.portion) {
       const { matches, total } = await scan(plan, limit, signal)
-      return { mails: await readFound(plan, matches), total }
+      return { mails: await readFound(plan, matches), total: await countOnce(plan, total) }
     }
     const mails = await readPage(plan, 0, limit)
     if (signal?.aborted) return nothing
-    return { mails, total: mails.length < limit ? mails.length : await countMatches(plan) }
+    const total = mails.length < limit ? mails.length : await countMatches(plan)
+    return { mails, total: await countOnce(plan, total) }
   })
+}
+
+/** A starred Gmail mail has two rows among the matches, which the list shows as one. */
+async function countOnce({ fromWhere, params, byFileName = [] }: Plan, total: number): Promise<number> {
+  const named = JSON.stringify(byFileName.map(({ pid }) => pid))
+  const all = `FROM mails m WHERE (m.pid IN (SELECT m.pid ${fromWhere}) OR m.pid IN (SELECT value FROM json_each(@named)))`
+  const repeated = repeatedAmong(byFileName.length > 0 ? all : fromWhere)
+  if (!repeated) return total
+  const sql = `SELECT count(*) AS count FROM (${repeated})`
+  return total - (await dbAsync.get<{ count: number }>(sql, [{ ...params, named }], LANE))!.count
 }
 
 async function countMatches(plan: Plan): Promise<number> {

@@ -31,7 +31,7 @@ export async function* judgeMails(
   criteria: SmartFolderCriteria,
 ): AsyncGenerator<{ row: Row; verdict: Verdict }> {
   const fields = criteria.conditions.map(({ field }) => field)
-  const columns = new Set([REFERENCE_COLUMNS, 'm.is_seen', ...fields.flatMap(columnsOf)])
+  const columns = new Set([REFERENCE_COLUMNS, ...fields.flatMap(columnsOf)])
   const sql = `SELECT ${[...columns]} FROM mails m ${NOTE_JOIN_SQL} WHERE m.pid IN (SELECT value FROM json_each(?))`
   const chunkSize = fields.includes('body') ? POST_FILTER_BODY_CHUNK_SIZE : POST_FILTER_CHUNK_SIZE
   for (const chunk of chunkArray(pids, chunkSize)) {

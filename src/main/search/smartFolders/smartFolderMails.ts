@@ -4,7 +4,7 @@ import { tagStaysSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
-import { tabCondition } from '../lists/virtualMailboxes.ts'
+import { tabCondition, withoutRepeated } from '../lists/virtualMailboxes.ts'
 import { newParams } from '../query/criteriaSql.ts'
 import type { SmartFolderCounts, SmartFolderCriteria } from '../saved/channels.ts'
 import { sparedTagIds } from '../shared/sparedTags.ts'
@@ -35,6 +35,8 @@ interface CriteriaScope {
   filterTab?: ListTab
   /** Something is done to the mails that match. */
   forRule?: boolean
+  /** Leaves out what Gmail's Starred repeats, where no evaluator has to judge it. */
+  once?: boolean
 }
 
 const OUTSIDE_TRASH_AND_JUNK = `
@@ -83,21 +85,20 @@ export async function countMailsAndUnreadForCriteriaAsync(
   criteria: SmartFolderCriteria,
   scope: CriteriaScope,
 ): Promise<SmartFolderCounts> {
-  const selection = selectionOf(criteria, scope)
-  const { fromWhere, params, postFilter } = selection
-  if (!postFilter) {
-    const sql = `
-      WITH found AS MATERIALIZED (SELECT m.pid ${fromWhere})
-      SELECT (SELECT count(*) FROM found) AS count,
-        (SELECT count(*) FROM mails m WHERE m.is_seen = 0 AND +m.pid IN found) AS unreadCount`
-    return (await dbAsync.get<SmartFolderCounts>(sql, [params], { lane: 'search' }))!
+  const selection = selectionOf(criteria, { ...scope, once: true })
+  let { fromWhere, params } = selection
+  if (selection.postFilter) {
+    const pids: unknown[] = []
+    for await (const { row, verdict } of judgeMails(await readPids(selection), selection.postFilter))
+      if (verdict) pids.push(row.pid)
+    fromWhere = withoutRepeated('FROM mails m WHERE m.pid IN (SELECT value FROM json_each(@pids))')
+    params = { pids: JSON.stringify(pids) }
   }
-  const counts = { count: 0, unreadCount: 0 }
-  for await (const { row, verdict } of judgeMails(await readPids(selection), postFilter)) {
-    if (verdict) counts.count++
-    if (verdict && row.is_seen === 0) counts.unreadCount++
-  }
-  return counts
+  const sql = `
+    WITH found AS MATERIALIZED (SELECT m.pid ${fromWhere})
+    SELECT (SELECT count(*) FROM found) AS count,
+      (SELECT count(*) FROM mails m WHERE m.is_seen = 0 AND +m.pid IN found) AS unreadCount`
+  return (await dbAsync.get<SmartFolderCounts>(sql, [params], { lane: 'search' }))!
 }
 
 /** In no particular order. `onUndecided` gets the mails that cannot tell yet, such as those without their body. */
@@ -132,7 +133,7 @@ export async function smartFolderCondition(
 
 function selectionOf(
   criteria: SmartFolderCriteria,
-  { mailAccountId, mailboxId, pids, filterTab, forRule }: CriteriaScope,
+  { mailAccountId, mailboxId, pids, filterTab, forRule, once }: CriteriaScope,
 ): Selection {
   const { params, bind } = newParams()
   const { where, postFilterConditions: conditions } = translateConditionsToSQL(criteria, bind, forRule)
@@ -145,8 +146,9 @@ function selectionOf(
     ...sparedTagIds(criteria).map(id => tagStaysSql(bind(id))),
     ...tabCondition(filterTab),
   ]
+  const fromWhere = `FROM mails m WHERE ${parts.filter(Boolean).join(' AND ')}`
   return {
-    fromWhere: `FROM mails m WHERE ${parts.filter(Boolean).join(' AND ')}`,
+    fromWhere: once && conditions.length === 0 ? withoutRepeated(fromWhere) : fromWhere,
     params,
     postFilter: conditions.length > 0 ? { matchMode: criteria.matchMode, conditions } : null,
   }

@@ -47,7 +47,7 @@ export const smartFolderRequests = {
   'smart-folders:preview-count': async (_event, criteria, mailAccountId) =>
     (await countMailsAndUnreadForCriteriaAsync(criteria, { mailAccountId })).count,
   'smart-folders:preview-mails': (_event, criteria, mailAccountId, offset, limit = PREVIEW_LIMIT) =>
-    findMailsForCriteriaAsync(criteria, { mailAccountId }, { offset, limit }),
+    findMailsForCriteriaAsync(criteria, { mailAccountId, once: true }, { offset, limit }),
 } satisfies Handlers
 
 const recentCounts = new Map<string, { at: number; counts: Promise<SmartFolderCounts> }>()

@@ -2,10 +2,14 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { appearanceOf } from '#main/arrivals/appearance.ts'
+import { countAttachments } from '#main/attachments/rows/attachmentLists.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
 import { getAllSidebarCountsAsync } from '#main/search/lists/sidebarCounts.ts'
+import { countSearchMailsAuto } from '#main/search/query/mailSearch.ts'
+import { countMailsAndUnreadForCriteriaAsync } from '#main/search/smartFolders/smartFolderMails.ts'
+import { insert } from '#test/mail/storedMails.ts'
 import { ask, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
@@ -74,6 +78,28 @@ test('a starred mail counts once, though Gmail repeats it in a folder of its own
   const { flaggedTotal } = await getAllSidebarCountsAsync([])
   const listed = await findByVirtualMailboxPaged('flagged')
   assert.deepEqual([flaggedTotal, listed.map(({ mailbox_id: id }) => id)], [1, [account.mailboxId('INBOX')]])
+
+  const { pid, subject } = listed[0]!
+  for (const mail_pid of [pid, account.rows('[Gmail]/Starred')[0]!.pid])
+    insert('attachments', { mail_pid, filename: 'lease.pdf', size: 1 })
+  const searches = [
+    { isFlagged: true },
+    { text: `"text of ${subject}"` },
+    { text: 'lease' },
+    { folderName: 'Starred' },
+  ]
+  const isRed = { id: '1', field: 'flag_color', operator: 'equals', value: 'red' } as const
+  const hasText = { id: '2', field: 'body', operator: 'contains', value: 'The text' } as const
+  const countAll = async () => [
+    ...(await Promise.all(searches.map(countSearchMailsAuto))),
+    (await countMailsAndUnreadForCriteriaAsync({ matchMode: 'ALL', conditions: [isRed] }, {})).count,
+    (await countMailsAndUnreadForCriteriaAsync({ matchMode: 'ALL', conditions: [isRed, hasText] }, {})).count,
+    await countAttachments({}),
+  ]
+  assert.deepEqual(await countAll(), Array(7).fill(1))
+  // As long as only its row in Starred has the text.
+  db.prepare('UPDATE mails SET body_search_text = NULL, mail_body = NULL WHERE pid = ?').run(pid)
+  assert.deepEqual(await countAll(), Array(7).fill(1))
 })
 
 for (const seed of seedsToRun('1')) {
