@@ -107,6 +107,24 @@ test('words that are marked yellow are dark in the dark theme too, but not what 
   assert.ok(marks > 1 && marks < 1_000, `${marks} marked cells hold up each key`)
 })
 
+test('code from a dark editor can be read in a sentence, and does not hold what is written below it', async () => {
+  const page = await openDraft('')
+  const code = (...lines: string[]) => ({
+    'text/html': `<div style="color: #d4d4d4; background-color: #1e1e1e"><div>${lines
+      .map(line => `<span style="color: #d4d4d4">${line}</span>`)
+      .join('</div><div>')}</div></div>`,
+  })
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.type('Use ')
+  await paste(page, code('total'))
+  await page.type(' here:')
+  assert.equal(await page.evaluate(`${TEXT}.querySelector('[style*="color"]')`), null)
+  await page.press('Enter')
+  await paste(page, code('let total', 'return total'))
+  await page.type('Bye')
+  await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
+})
+
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {
   const spelled = new Set<string>()
   const answers: Answers = {

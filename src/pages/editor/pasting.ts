@@ -55,6 +55,7 @@ export function setPasting(squire: Squire): void {
     dropHidden(fragment)
     makeLists(fragment)
     dropThemeColors(fragment)
+    if (squire.getSelection().startContainer.textContent !== '') dropColorsOfFirstLine(fragment)
     writeSignsOut(fragment)
     dropIdleStyles(fragment, getComputedStyle(squire.getRoot()))
     if (dropForeignMarks(fragment))
@@ -73,14 +74,14 @@ export function setPasting(squire: Squire): void {
   })
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {
-    const wasInTable = tableAtCaret(squire) !== null
+    const wasInBox = boxAtCaret(squire) !== null
     keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
     // Squire holds the columns of a table for a line. Elsewhere that would show, above the table.
     for (const stray of squire.getRoot().querySelectorAll('colgroup > br')) stray.remove()
     const { startContainer, startOffset } = squire.getSelection()
     if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
-    const table = tableAtCaret(squire)
-    if (table && !wasInTable) goBehind(squire, table)
+    const box = boxAtCaret(squire)
+    if (box && !wasInBox) goBehind(squire, box)
     // Nobody could write above it, nor delete it.
     const first = squire.getRoot().firstElementChild
     if (first?.matches('table')) first.before(squire.createDefaultBlock())
@@ -200,6 +201,19 @@ function dropThemeColors(pasted: DocumentFragment): void {
   }
 }
 
+/**
+ * The first line joins the one at the caret, without the background that its block had. The colors of a dark code editor
+ * can't be read there.
+ */
+function dropColorsOfFirstLine(pasted: DocumentFragment): void {
+  let line = pasted.firstElementChild
+  while (line?.firstElementChild?.matches('div, p')) line = line.firstElementChild
+  if (!line?.matches('div:not(:has(div, table, ul, ol)), p')) return
+  let block: HTMLElement | null = line as HTMLElement
+  while (block && !hasBackground(block)) block = block.parentElement
+  if (block) for (const { style } of line.querySelectorAll<HTMLElement>('[style]')) style.color = ''
+}
+
 /** White with other backgrounds around or in it belongs to them, as in a table. */
 function isPage(element: HTMLElement): boolean {
   const { style, parentElement: around } = element
@@ -230,17 +244,19 @@ function isPainted(element: HTMLElement): boolean {
   return around !== null && (around.style.color !== '' || isPainted(around))
 }
 
-/** The outermost one. */
-function tableAtCaret(squire: Squire): Element | null {
-  let table: Element | null = null
-  for (let node: Node | null = squire.getSelection().startContainer; node; node = node.parentNode)
-    if (node.nodeName === 'TABLE') table = node as Element
-  return table
+/** The outermost table, or block of lines with a background, such as those of a code editor. No new line leads out of it. */
+function boxAtCaret(squire: Squire): Element | null {
+  let box: Element | null = null
+  for (let node: Node | null = squire.getSelection().startContainer; node; node = node.parentNode) {
+    const hasLines = node.nodeName === 'DIV' && (node as Element).querySelector(':scope > div') !== null
+    if (node.nodeName === 'TABLE' || (hasLines && hasBackground(node as HTMLElement))) box = node as Element
+  }
+  return box
 }
 
 /** Spreadsheets put small text around theirs, which is not for what follows. */
-export function goBehind(squire: Squire, table: Element): void {
-  let pasted = table
+export function goBehind(squire: Squire, box: Element): void {
+  let pasted = box
   while (!pasted.parentElement!.matches('#text, blockquote')) pasted = pasted.parentElement!
   const next = pasted.nextElementSibling
   const isLine = next?.matches('div:not([data-signature], [data-quote], :has(div, table))')
