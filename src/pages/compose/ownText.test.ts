@@ -125,6 +125,21 @@ test('code from a dark editor can be read in a sentence, and does not hold what 
   await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
 })
 
+test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there', async () => {
+  const page = await openDraft('')
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.press('Control+b')
+  await page.type('Agenda')
+  await page.press('Enter')
+  await page.type('1.')
+  await page.press('Space')
+  await page.type('Roof')
+  await page.until(`${TEXT}.querySelector('ol > li')?.textContent === 'Roof'`)
+  await page.press('Home')
+  await page.press('Backspace')
+  await page.until(`${TEXT}.innerText.trim() === 'Agenda\\nRoof' && !${TEXT}.querySelector('ol')`)
+})
+
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {
   const spelled = new Set<string>()
   const answers: Answers = {

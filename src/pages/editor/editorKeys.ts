@@ -28,6 +28,14 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     })
   }
 
+  // Squire would join the first point of a list to the line above. After "1." or "*" nobody means that.
+  const erase = squire._keyHandlers.Backspace!
+  squire.setKeyHandler('Backspace', (_, event, range) => {
+    if (!isAtStartOfList(range)) return erase(squire, event, range)
+    event.preventDefault()
+    squire.decreaseListLevel()
+  })
+
   followInputMethod(squire)
 
   const splitBlock = squire.splitBlock.bind(squire)
@@ -40,6 +48,16 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
     return squire
   }
+}
+
+function isAtStartOfList(caret: Range): boolean {
+  const { startContainer: node, collapsed } = caret
+  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
+  const point = element.closest('li')
+  if (!collapsed || !point || point.previousElementSibling) return false
+  const before = caret.cloneRange()
+  before.setStart(point, 0)
+  return !before.toString().replace('\u200b', '') && !before.cloneContents().querySelector('img, br')
 }
 
 /** False outside of a table, and where it ends. Those of a signature or a quoted mail hold no entries, but their layout. */

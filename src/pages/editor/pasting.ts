@@ -42,6 +42,14 @@ const MEANT_BLANKS = /\t|^ | \r?\n/m
 export function setPasting(squire: Squire): void {
   const insertPlainText = squire.insertPlainText.bind(squire)
   squire.insertPlainText = (text, isPaste) => {
+    const { startContainer: node } = squire.getSelection()
+    // The blank behind "1." or "*", which begins a list. Behind a format, Squire would not take it out again.
+    if (!isPaste && text === ' ' && node.nodeType === Node.TEXT_NODE) {
+      const line = node as Text
+      line.appendData('\u00a0')
+      squire.setSelection(caretAt(line, line.length))
+      return squire
+    }
     if (!isPaste || !MEANT_BLANKS.test(text) || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
     const lines = text
       .split(/\r?\n/)
