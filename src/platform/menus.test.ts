@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell } from '#test/shell.ts'
+import { appEvents } from './browser/appState.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { attachApplicationMenu, menus } from './menus.ts'
@@ -113,6 +114,13 @@ test('the application menu opens from its button, but from no mail, and its keys
   await inDialog.press('Control+0')
   await inDialog.until('document.documentElement.style.zoom == 1')
   await until('document.documentElement.style.zoom == 1')
+  let quits = 0
+  appEvents.once('before-quit', event => {
+    event.preventDefault()
+    quits++
+  })
+  await inDialog.press('Control+q')
+  await eventually(() => quits === 1, 'the quit')
 })
 
 test('Alt alone opens the application menu, but not while writing or after it has moved the window', async () => {

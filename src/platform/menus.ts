@@ -59,7 +59,12 @@ const MODIFIERS = ['Ctrl', 'Alt', 'Shift', 'Cmd']
 const MAC_SYMBOLS: Record<string, string> = { Ctrl: '⌃', Alt: '⌥', Shift: '⇧', Cmd: '⌘' }
 
 /** What works in a modal window, which has no application menu. */
-const MODAL_KEYS: MenuItem[] = [{ role: 'resetZoom' }, { role: 'zoomIn' }, { role: 'zoomOut' }]
+const MODAL_KEYS: MenuItem[] = [
+  { role: 'resetZoom' },
+  { role: 'zoomIn' },
+  { role: 'zoomOut' },
+  { role: 'quit' },
+]
 
 /** Holds the zoom, the same for all windows and the next start: who needs larger letters needs them there, too. */
 let memory: Memory = new Map()

@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue'
 import { entrance } from '#pages/entrance.ts'
+import { pressedKey } from './pressedKey.ts'
 
 /** Asks what becomes of a dialog's entries; false when the user stays. */
 type Leave = () => Promise<boolean>
@@ -8,12 +9,12 @@ type Leave = () => Promise<boolean>
 export const unsavedForms = new Set<Leave>()
 
 /** Neither closing the window nor the key that quits drops what was entered in a dialog unasked. */
-export function keepUnsavedForms(isQuitKey: (event: KeyboardEvent) => boolean = () => false): void {
+export function keepUnsavedForms(): void {
   // Behind the lock no question shows, and none may hold the window.
   const newest = () => (entrance.isLocked ? undefined : [...unsavedForms].at(-1))
   window.addEventListener('keydown', event => {
     const leave = newest()
-    if (!leave || !isQuitKey(event)) return
+    if (!leave || pressedKey(event) !== 'Mod+Q') return
     event.preventDefault()
     void leave()
   })

@@ -54,8 +54,6 @@ export function keyProblem(command: MailCommand, key: string): string | undefine
   return holder && t('shortcuts.taken', { keys, command: t(holder.label).replace('…', '') })
 }
 
-export const isQuitKey = (event: KeyboardEvent): boolean => pressedKey(event) === 'Mod+Q'
-
 /**
  * For the `keydown` of a window's outermost element, never of `window`: the main window
  * stays mounted behind the lock screen. Keys typed into a dialog or a menu are theirs, as are most of those in a field.

@@ -386,12 +386,15 @@ test('a typed password is not dropped unasked, wherever the user goes', async ()
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')
   await page.fill('Password', 'the new one')
-  const closeWindow = () =>
-    page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  await page.evaluate(
+    `window.close = () => void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`,
+  )
+  const closeWindow = () => page.evaluate('window.close()')
   for (const leave of [
     () => page.click('button', 'Email accounts'),
     () => page.click('button', 'Appearance'),
     closeWindow,
+    () => page.press('Control+q'),
   ]) {
     await leave()
     await page.sees('dialog', 'Save your changes?')

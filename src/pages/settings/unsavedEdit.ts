@@ -1,4 +1,5 @@
 import { onScopeDispose } from 'vue'
+import { pressedKey } from '#pages/composables/pressedKey.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -20,6 +21,13 @@ export function guardEdit(edit: Edit): void {
 }
 
 export const hasUnsavedEdit = (): boolean => openEdit?.isChanged() ?? false
+
+/** The key that quits would lose an edit that cannot be saved as it is. Closing the window asks. */
+export function askBeforeQuit(event: KeyboardEvent): void {
+  if (pressedKey(event) !== 'Mod+Q' || !hasUnsavedEdit()) return
+  event.preventDefault()
+  window.close()
+}
 
 /** Returns whether nothing is left unsaved. */
 export async function saveEdit(): Promise<boolean> {
