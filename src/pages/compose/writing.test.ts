@@ -281,7 +281,7 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.type('recieve')
   const MARKED = `[...(document.querySelector('iframe').contentWindow.CSS.highlights.get('misspelled') ?? [])]`
   await window.until(`${MARKED}.join() === 'recieve'`)
-  const [x, y] = await window.evaluate<number[]>(`{
+  const [x, y] = await window.evaluate<[number, number]>(`{
     const [word, frame] = [${MARKED}[0], document.querySelector('iframe')].map(one => one.getBoundingClientRect())
     ;[screenX + word.x + 20, screenY + outerHeight - innerHeight + frame.y + word.y + 6].map(Math.round)
   }`)
@@ -289,6 +289,11 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.click('menuitem', 'receive')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
 
+  await window.press('Control+a')
+  // Below the signature, with a hand that is not quite still.
+  const hand = ['mousedown', '1', 'mousemove_relative', '1', '1', 'mouseup', '1']
+  xdotool('mousemove', String(x), String(y + 150), ...hand)
+  await window.until(`${TEXT}.firstElementChild.contains(frames[0].getSelection().focusNode)`)
   await window.type(' /ty')
   await window.sees('option', 'Thanks /ty')
   await window.until(
