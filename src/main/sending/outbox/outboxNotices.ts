@@ -22,7 +22,18 @@ export function announceDelivery(
   rejected: RejectedRecipient[] = [],
 ): void {
   const subject = subjectOf(row)
-  let isCounted = false
+  const offerFollowUp = () => {
+    // The first ones may be awaited already, and a new reminder would end that.
+    if (row.named_json) return
+    const mail = {
+      mail_account_id: row.mail_account_id,
+      subject: row.subject ?? '',
+      to: row.to_addresses,
+      cc: row.cc_addresses ?? [],
+      bcc: row.bcc_addresses ?? [],
+    }
+    suggestFollowUp(mail, messageId, rejected)
+  }
   broadcast('delayed-send-completed', { id: String(row.id), status: 'sent' })
   if (rejected.length > 0) {
     broadcast('show-toast', {
@@ -36,27 +47,20 @@ export function announceDelivery(
       timeoutMs: 0,
     })
     notifyOfRefused(row.subject, rejected)
+    offerFollowUp()
   } else {
-    isCounted = tellOfSent(subject)
+    tellOfSent(subject, offerFollowUp)
   }
-  // The first ones may be awaited already, and a new reminder would end that.
-  if (row.named_json || isCounted) return
-  const mail = {
-    mail_account_id: row.mail_account_id,
-    subject: row.subject ?? '',
-    to: row.to_addresses,
-    cc: row.cc_addresses ?? [],
-    bcc: row.bcc_addresses ?? [],
-  }
-  suggestFollowUp(mail, messageId, rejected)
 }
 
-/** Many that have waited leave one after the other: from the third on, one notice counts them. Returns whether it does. */
-function tellOfSent(subject: string): boolean {
+/** Many that have waited leave one after the other: from the third on, one notice counts them. */
+function tellOfSent(subject: string, offerFollowUp: () => void): void {
   const isNext = performance.now() - lastSent.at < IN_A_ROW_MS
   lastSent = { at: performance.now(), count: isNext ? lastSent.count + 1 : 1 }
   const { count } = lastSent
   const isCounted = count > 2
+  // The offer comes first, as it takes the place of the notice: a screen reader would read out both.
+  if (!isCounted) offerFollowUp()
   broadcast(
     'show-toast',
     isCounted
@@ -73,7 +77,6 @@ function tellOfSent(subject: string): boolean {
           message: t('outboxPanel.toast.sentMessage', { subject }),
         },
   )
-  return isCounted
 }
 
 /** The outbox will try again, but the user may have to change something. The main window tells it by itself. */

@@ -19,6 +19,7 @@ import { beginTeardown } from '#main/runtime/exitState.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { notifications } from '#platform/notifications.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 import { cryptoOptions } from '#test/mail/cryptoMail.ts'
 import { ask, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -294,7 +295,14 @@ test('a mail that is on its way or has left can no longer be deleted, and the wi
   await until(() => account.line.commands.some(line => line.startsWith('MAIL FROM')))
   assert.deepEqual([states(), told()], [['sending 1'], toldBefore + 1])
   assert.deepEqual(outboxRequests['outbox:delete'](event, id), { ok: false })
+  // Many that leave in a row are only counted.
+  const later = performance.now() + 5_000
+  t.mock.method(performance, 'now', () => later)
+  const send = t.mock.method(windows.all()[0]!.page, 'send')
   assert.deepEqual([await running, states()], [1, []])
+  const notices = send.mock.calls.map(call => call.arguments[0]).filter(name => /suggest|toast/.test(name))
+  // The offer replaces the notice, which a screen reader would otherwise have begun to read out.
+  assert.deepEqual(notices, ['followup-suggest-after-send', 'show-toast'])
   assert.deepEqual(outboxRequests['outbox:delete'](event, id), { ok: false })
   await account.settled()
 })
