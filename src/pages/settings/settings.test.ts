@@ -126,6 +126,7 @@ test('the window opens where it was left, and turns to the page that is asked fo
   await page.sees('heading', 'Reading')
   await page.push('navigate-settings-page', 'security')
   await page.sees('heading', 'Security')
+  await page.until(`document.querySelector('.settings > [role=status]').innerText === 'Security'`)
   await page.close()
 })
 
