@@ -14,6 +14,8 @@ import { getOutboxCounts, type OutboxRow } from './OutboxDAO.ts'
 
 /** As long as the notice of one stays. */
 const IN_A_ROW_MS = 5_000
+/** So many that have waited, and leave one after the other, are told of in one notice. */
+const MANY = 3
 let lastSent = { at: Number.NEGATIVE_INFINITY, count: 0 }
 
 export function announceDelivery(
@@ -22,18 +24,7 @@ export function announceDelivery(
   rejected: RejectedRecipient[] = [],
 ): void {
   const subject = subjectOf(row)
-  const offerFollowUp = () => {
-    // The first ones may be awaited already, and a new reminder would end that.
-    if (row.named_json) return
-    const mail = {
-      mail_account_id: row.mail_account_id,
-      subject: row.subject ?? '',
-      to: row.to_addresses,
-      cc: row.cc_addresses ?? [],
-      bcc: row.bcc_addresses ?? [],
-    }
-    suggestFollowUp(mail, messageId, rejected)
-  }
+  const inARow = rejected.length > 0 ? 0 : countInARow()
   broadcast('delayed-send-completed', { id: String(row.id), status: 'sent' })
   if (rejected.length > 0) {
     broadcast('show-toast', {
@@ -47,23 +38,32 @@ export function announceDelivery(
       timeoutMs: 0,
     })
     notifyOfRefused(row.subject, rejected)
-    offerFollowUp()
-  } else {
-    tellOfSent(subject, offerFollowUp)
   }
+  // The first ones may be awaited already, and a new reminder would end that.
+  if (!row.named_json && inARow < MANY) {
+    const mail = {
+      mail_account_id: row.mail_account_id,
+      subject: row.subject ?? '',
+      to: row.to_addresses,
+      cc: row.cc_addresses ?? [],
+      bcc: row.bcc_addresses ?? [],
+    }
+    suggestFollowUp(mail, messageId, rejected)
+  }
+  // Behind the offer, which takes its place: the other way round, a screen reader would read out both.
+  if (rejected.length === 0) tellOfSent(subject, inARow)
 }
 
-/** Many that have waited leave one after the other: from the third on, one notice counts them. */
-function tellOfSent(subject: string, offerFollowUp: () => void): void {
+function countInARow(): number {
   const isNext = performance.now() - lastSent.at < IN_A_ROW_MS
   lastSent = { at: performance.now(), count: isNext ? lastSent.count + 1 : 1 }
-  const { count } = lastSent
-  const isCounted = count > 2
-  // The offer comes first, as it takes the place of the notice: a screen reader would read out both.
-  if (!isCounted) offerFollowUp()
+  return lastSent.count
+}
+
+function tellOfSent(subject: string, count: number): void {
   broadcast(
     'show-toast',
-    isCounted
+    count >= MANY
       ? {
           type: 'success',
           title: t('outboxPanel.title'),
