@@ -162,7 +162,7 @@ test('answers within a quoted list or table leave its numbers and columns as the
   const list = '<ol><li>Stairs</li><li>Roof</li><li>Door</li></ol>'
   const table = '<table><tbody><tr><td>Floor</td><td>Oak</td><td>40</td></tr></tbody></table>'
   const page = await openDraft(
-    `<div>Hello</div><div data-quote=""><blockquote>${list}${table}</blockquote></div>`,
+    `<div>Hello</div><div data-quote=""><blockquote>${list}${table}<p>Bye</p></blockquote></div>`,
   )
   const inside = `document.querySelector('main iframe').contentWindow`
   for (const [point, at] of [
@@ -170,6 +170,7 @@ test('answers within a quoted list or table leave its numbers and columns as the
     ['Roof', 4],
     ['Door', 2],
     ['Oak', 1],
+    ['40', 2],
   ] as const) {
     await page.evaluate(`${inside}.focus()`)
     await page.evaluate(`${inside}.getSelection().collapse(

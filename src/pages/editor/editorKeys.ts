@@ -152,6 +152,10 @@ function cutOff(quote: Element, range: Range): Element {
       (half as Element).prepend(
         ...[...(cut[i] as Element).children].slice(0, -1).map(cell => cell.cloneNode()),
       )
+  // Behind the last cell of a row, nothing of it is left.
+  for (const half of halves.toReversed() as Element[])
+    if (half.matches?.('tr, tbody, table') && !half.textContent.trim() && !half.querySelector('img'))
+      half.remove()
   return rest
 }
 
