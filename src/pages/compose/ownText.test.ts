@@ -125,7 +125,7 @@ test('code from a dark editor can be read in a sentence, and does not hold what 
   await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
 })
 
-test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there', async () => {
+test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines are points', async () => {
   const page = await openDraft('')
   await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
   await page.press('Control+b')
@@ -138,6 +138,12 @@ test('a list that begins at "1." has no blank in its first point, and ends with 
   await page.press('Home')
   await page.press('Backspace')
   await page.until(`${TEXT}.innerText.trim() === 'Agenda\\nRoof' && !${TEXT}.querySelector('ol')`)
+  await page.press('Control+a')
+  await page.type('*')
+  await page.press('Space')
+  await paste(page, { 'text/plain': 'Oak\nAsh' })
+  const lists = `[...${TEXT}.querySelectorAll('ul')].map(({ children }) => [...children].map(point => point.innerText.trim()).join())`
+  assert.deepEqual(await page.evaluate(lists), ['Oak,Ash'])
 })
 
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {
@@ -186,6 +192,11 @@ test('answers within a quoted list or table leave its numbers and columns as the
 
 test('a link leads where the user says, or is refused; one that is pasted over words ends with them', async () => {
   const page = await openDraft('Plans')
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.press('Control+a')
+  await paste(page, { 'text/plain': 'https://plans.example/' })
+  await page.type('!')
+  await page.until(`${TEXT}.innerHTML.includes('<a href="https://plans.example/">Plans</a>!')`)
   for (const [entered, expected] of [
     ['ftp://nas.example/plans', 'ftp://nas.example/plans'],
     ['nas.example:8080/plans', 'https://nas.example:8080/plans'],
@@ -199,11 +210,6 @@ test('a link leads where the user says, or is refused; one that is pasted over w
     if (expected) await page.until(`${TEXT}.querySelector('a')?.href === '${expected}'`)
     else await page.until(`document.body.innerText.includes('That is not a web or email address.')`)
   }
-  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
-  await page.press('Control+a')
-  await paste(page, { 'text/plain': 'https://plans.example/' })
-  await page.type('!')
-  await page.until(`${TEXT}.innerHTML.includes('<a href="https://plans.example/">Plans</a>!')`)
 })
 
 test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {

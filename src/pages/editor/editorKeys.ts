@@ -1,5 +1,5 @@
 import type Squire from 'squire-rte'
-import { goBehind } from './pasting.ts'
+import { elementAt, goBehind } from './pasting.ts'
 import { inLines } from './signatureLines.ts'
 
 const SWITCHES = ['B', 'I', 'U', 'S']
@@ -51,10 +51,8 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
 }
 
 function isAtStartOfList(caret: Range): boolean {
-  const { startContainer: node, collapsed } = caret
-  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
-  const point = element.closest('li')
-  if (!collapsed || !point || point.previousElementSibling) return false
+  const point = elementAt(caret).closest('li')
+  if (!caret.collapsed || !point || point.previousElementSibling) return false
   const before = caret.cloneRange()
   before.setStart(point, 0)
   return !before.toString().replace('\u200b', '') && !before.cloneContents().querySelector('img, br')
@@ -62,9 +60,7 @@ function isAtStartOfList(caret: Range): boolean {
 
 /** False outside of a table, and where it ends. Those of a signature or a quoted mail hold no entries, but their layout. */
 function goToCell(squire: Squire, step: 1 | -1): boolean {
-  const { startContainer: node } = squire.getSelection()
-  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
-  const cell = element.closest('td, th')
+  const cell = elementAt(squire.getSelection()).closest('td, th')
   const table = cell?.closest('table')
   if (!table || table.closest('[data-quote], [data-signature]')) return false
   const cells = [...table.querySelectorAll('td, th')].filter(other => other.closest('table') === table)

@@ -38,6 +38,20 @@ export function noteCopied(html: string): string {
 /** Code, and patches above all, mean something else without their tabs and the blanks at the ends of their lines. */
 const MEANT_BLANKS = /\t|^ | \r?\n/m
 
+/** Squire holds the columns of a table for a line, which would show above the table. Of a list it can leave an empty one. */
+const STRAY = 'colgroup > br, :is(ol, ul):empty:not([data-quote] *)'
+
+export const elementAt = ({ startContainer: node }: Range): Element =>
+  node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
+
+/** Lines that are pasted into a list. All but the first one would stand below it. */
+function asPoints(text: string, list: Element): string {
+  const lines = text.split('\n').filter(line => line.trim())
+  const points = list.cloneNode() as Element
+  points.innerHTML = `<li>${lines.map(escapeHtml).join('</li><li>')}</li>`
+  return points.outerHTML
+}
+
 /** What Squire would do to pasted text that surprises somebody who writes a mail. */
 export function setPasting(squire: Squire): void {
   const insertPlainText = squire.insertPlainText.bind(squire)
@@ -50,7 +64,11 @@ export function setPasting(squire: Squire): void {
       squire.setSelection(caretAt(line, line.length))
       return squire
     }
-    if (!isPaste || !MEANT_BLANKS.test(text) || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
+    if (!isPaste || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
+    if (!MEANT_BLANKS.test(text)) {
+      const list = text.trim() && text.includes('\n') && elementAt(squire.getSelection()).closest('ol, ul')
+      return list ? squire.insertHTML(asPoints(text, list), isPaste) : insertPlainText(text, isPaste)
+    }
     const lines = text
       .split(/\r?\n/)
       .map(line => (line ? `<span style="white-space: pre-wrap">${escapeHtml(line)}</span>` : '<br>'))
@@ -84,8 +102,7 @@ export function setPasting(squire: Squire): void {
   squire.insertHTML = (html, isPaste) => {
     const wasInBox = boxAtCaret(squire) !== null
     keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
-    // Squire holds the columns of a table for a line. Elsewhere that would show, above the table.
-    for (const stray of squire.getRoot().querySelectorAll('colgroup > br')) stray.remove()
+    for (const stray of squire.getRoot().querySelectorAll(STRAY)) stray.remove()
     const { startContainer, startOffset } = squire.getSelection()
     if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
     const box = boxAtCaret(squire)
