@@ -190,7 +190,7 @@ test('answers within a quoted list or table leave its numbers and columns as the
   assert.deepEqual(await page.evaluate(rows), ['Floor,O', ',ak,40'])
 })
 
-test('a link leads where the user says, or is refused; one that is pasted over words ends with them', async () => {
+test('a link leads where the user says, or is refused; it ends with the words that it was made of', async () => {
   const page = await openDraft('Plans')
   await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
   await page.press('Control+a')
@@ -207,9 +207,12 @@ test('a link leads where the user says, or is refused; one that is pasted over w
     for (const key of ['Control+a', 'Control+k']) await page.press(key)
     await page.fill('Link', entered)
     await page.press('Enter')
-    if (expected) await page.until(`${TEXT}.querySelector('a')?.href === '${expected}'`)
-    else await page.until(`document.body.innerText.includes('That is not a web or email address.')`)
+    if (expected) {
+      await page.until(`${TEXT}.querySelector('a')?.href === '${expected}'`)
+      await page.type('!')
+    } else await page.until(`document.body.innerText.includes('That is not a web or email address.')`)
   }
+  assert.equal(await page.evaluate(`${TEXT}.innerText.trim()`), 'Plans!!!')
 })
 
 test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {

@@ -370,8 +370,11 @@ test('an encrypted mail asks for the passphrase, and never goes out in plain una
   assert.ok(raw.includes('multipart/encrypted') && !raw.includes('Between us'))
 })
 
-test('a dropped file is attached, and a pasted picture stands in the text', async () => {
+test('a dropped file is attached, and a pasted picture stands in place of the selected text', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Files' })
+  await window.evaluate('frames[0].focus()')
+  await window.type('Plan')
+  await window.press('Control+a')
   await window.evaluate(`{
     const { DataTransfer, File, DragEvent, ClipboardEvent } = frames[0]
     const holding = (...file) => {
@@ -387,6 +390,7 @@ test('a dropped file is attached, and a pasted picture stands in the text', asyn
   await window.until(`${TEXT}.querySelector('img')`)
   const { parts, part } = await send(window)
   assert.match(part('text/html'), /<img [^>]*width="1"/)
+  assert.doesNotMatch(part('text/html'), /Plan/)
   assert.equal(parts.find(({ filename }) => filename === 'План.txt')?.text, '912')
   assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
 })

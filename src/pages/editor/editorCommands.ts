@@ -19,6 +19,7 @@ export function linkAtCaret(squire: Squire): HTMLAnchorElement | null {
 
 /** Makes the selection a link, or changes the link that it lies in; an empty address takes the link away. */
 export async function askForLink(squire: Squire): Promise<void> {
+  const caret = squire.getSelection().cloneRange()
   const link = selectLink(squire)
   const range = squire.getSelection().cloneRange()
   const entered = await useConfirm().prompt({
@@ -30,21 +31,15 @@ export async function askForLink(squire: Squire): Promise<void> {
   })
   // The dialog is still in front of the editor.
   await new Promise(requestAnimationFrame)
-  squire.focus().setSelection(range)
+  squire.focus().setSelection(entered === null ? caret : range)
   if (entered === null) return
   const address = linkAddress(entered.trim())
-  if (address) makeLink(squire, address)
-  else if (entered.trim() === '') squire.removeLink()
+  if (address) leaveLink(squire.makeLink(address))
+  else if (entered.trim() === '') leaveLink(squire.removeLink())
   else useToast().error(t('editor.badLink'))
 }
 
-function makeLink(squire: Squire, address: string): void {
-  const isNew = squire.getSelection().collapsed
-  squire.makeLink(address)
-  if (isNew) leaveLink(squire)
-}
-
-/** What is typed next is no part of the link that has just been made. */
+/** What is typed next is no part of a link that has just been made, and does not replace the words. */
 export function leaveLink(squire: Squire): void {
   const behind = squire.getSelection()
   behind.collapse(false)
@@ -55,7 +50,7 @@ export function leaveLink(squire: Squire): void {
 }
 
 export function removeLink(squire: Squire): void {
-  if (selectLink(squire)) squire.removeLink()
+  if (selectLink(squire)) leaveLink(squire.removeLink())
 }
 
 function selectLink(squire: Squire): HTMLAnchorElement | null {
@@ -105,8 +100,11 @@ export async function insertPictures(squire: Squire, files: readonly File[]): Pr
 async function insertEach(squire: Squire, files: readonly File[]): Promise<void> {
   for (const file of files) {
     const url = fitsIntoText(file) && `data:${file.type};base64,${await base64Of(file)}`
-    if (isSafePictureUrl(url))
-      squire.focus().saveUndoState().insertImage(url, { alt: '', style: 'max-width: 100%' })
-    else useToast().error(t('editor.badPicture', { name: file.name, limit: MAX_PICTURE_MB }))
+    if (isSafePictureUrl(url)) {
+      squire.focus().saveUndoState()
+      // Squire would put it before the selected words.
+      if (!squire.getSelection().collapsed) squire.insertHTML('')
+      squire.insertImage(url, { alt: '', style: 'max-width: 100%' })
+    } else useToast().error(t('editor.badPicture', { name: file.name, limit: MAX_PICTURE_MB }))
   }
 }
