@@ -412,6 +412,21 @@ test('a typed password is not dropped unasked, wherever the user goes', async ()
   await page.close()
 })
 
+test('whoever does not close the window after all goes on in their signature', async () => {
+  const page = await pages.open({ route: 'settings/signatures', answers: { 'list-signatures': () => [] } })
+  await page.click('button', 'New signature')
+  await page.until(`frames[0]?.document.getElementById('text')?.isContentEditable`)
+  await page.press('Tab')
+  await page.type('Alice')
+  await page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  await page.sees('dialog', 'Save your changes?')
+  await page.press('Escape')
+  await page.misses('dialog', 'Save your changes?')
+  await page.type(', Quay 4')
+  await page.until(`frames[0].document.body.innerText.trim() === 'Alice, Quay 4'`)
+  await page.close()
+})
+
 test("the mailbox's password goes to no other company unasked", async () => {
   const page = await pages.open({
     route: 'settings/accounts',
