@@ -107,22 +107,27 @@ test('words that are marked yellow are dark in the dark theme too, but not what 
   assert.ok(marks > 1 && marks < 1_000, `${marks} marked cells hold up each key`)
 })
 
-test('code from a dark editor can be read in a sentence, and does not hold what is written below it', async () => {
+test('code from an editor can be read in a sentence, and does not hold what is written below it', async () => {
   const page = await openDraft('')
-  const code = (...lines: string[]) => ({
-    'text/html': `<div style="color: #d4d4d4; background-color: #1e1e1e"><div>${lines
+  const code = (colors: string, ...lines: string[]) => ({
+    'text/html': `<div style="${colors}; white-space: pre"><div>${lines
       .map(line => `<span style="color: #d4d4d4">${line}</span>`)
       .join('</div><div>')}</div></div>`,
   })
+  const [dark, light] = [
+    'color: #d4d4d4; background-color: #1e1e1e',
+    'color: #3b3b3b; background-color: #fff',
+  ]
   await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
-  await page.type('Use ')
-  await paste(page, code('total'))
-  await page.type(' here:')
-  assert.equal(await page.evaluate(`${TEXT}.querySelector('[style*="color"]')`), null)
-  await page.press('Enter')
-  await paste(page, code('let total', 'return total'))
-  await page.type('Bye')
-  await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
+  await paste(page, code(dark!, 'total'))
+  await page.type(' is new:')
+  assert.equal(await page.evaluate(`${TEXT}.firstElementChild.outerHTML`), '<div>total is new:</div>')
+  for (const colors of [dark!, light!]) {
+    await page.press('Enter')
+    await paste(page, code(colors, 'let total', 'return total'))
+    await page.type('Bye')
+    await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
+  }
 })
 
 test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines are points', async () => {
@@ -142,8 +147,10 @@ test('a list that begins at "1." has no blank in its first point, and ends with 
   await page.type('*')
   await page.press('Space')
   await paste(page, { 'text/plain': 'Oak\nAsh' })
+  await page.press('Enter')
+  await paste(page, { 'text/html': '<p>Elm</p><p>Fir</p>' })
   const lists = `[...${TEXT}.querySelectorAll('ul')].map(({ children }) => [...children].map(point => point.innerText.trim()).join())`
-  assert.deepEqual(await page.evaluate(lists), ['Oak,Ash'])
+  assert.deepEqual(await page.evaluate(lists), ['Oak,Ash,Elm,Fir'])
 })
 
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {

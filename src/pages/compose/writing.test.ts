@@ -289,6 +289,14 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.click('menuitem', 'receive')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
 
+  // Three clicks select the line alone, and what replaces it can be taken back.
+  xdotool('mousemove', String(x), String(y), 'click', '--repeat', '3', '--delay', '20', '1')
+  await window.until(`frames[0].getSelection().focusNode.textContent === 'receive'`)
+  xdotool('type', 'Hi')
+  await window.until(`${TEXT}.innerText.startsWith('Hi')`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`${TEXT}.innerText.startsWith('receive')`)
+
   await window.press('Control+a')
   // Below the signature, with a hand that is not quite still.
   const hand = ['mousedown', '1', 'mousemove_relative', '1', '1', 'mouseup', '1']

@@ -36,6 +36,13 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     squire.decreaseListLevel()
   })
 
+  // Squire does so only for small letters.
+  squire.getRoot().addEventListener('keydown', ({ key, shiftKey, ctrlKey, altKey, metaKey, isComposing }) => {
+    const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
+    if (shiftKey && isTyped && !squire.getSelection().collapsed)
+      squire.modifyDocument(() => squire.saveUndoState())
+  })
+
   followInputMethod(squire)
 
   const splitBlock = squire.splitBlock.bind(squire)

@@ -6,7 +6,7 @@ import { INVISIBLE } from '#pages/reading/frame/mailParts.ts'
 import { leaveLink } from './editorCommands.ts'
 import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
-import { keepingSignature } from './signatureLines.ts'
+import { inLines, keepingSignature } from './signatureLines.ts'
 import { writeSignsOut } from './symbolFonts.ts'
 
 /** Copied text may bring a picture of itself along. A copied picture brings HTML that only says where it came from. */
@@ -41,16 +41,9 @@ const MEANT_BLANKS = /\t|^ | \r?\n/m
 /** Squire holds the columns of a table for a line, which would show above the table. Of a list it can leave an empty one. */
 const STRAY = 'colgroup > br, :is(ol, ul):empty:not([data-quote] *)'
 
-export const elementAt = ({ startContainer: node }: Range): Element =>
+const elementOf = (node: Node): Element =>
   node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
-
-/** Lines that are pasted into a list. All but the first one would stand below it. */
-function asPoints(text: string, list: Element): string {
-  const lines = text.split('\n').filter(line => line.trim())
-  const points = list.cloneNode() as Element
-  points.innerHTML = `<li>${lines.map(escapeHtml).join('</li><li>')}</li>`
-  return points.outerHTML
-}
+export const elementAt = ({ startContainer }: Range): Element => elementOf(startContainer)
 
 /** What Squire would do to pasted text that surprises somebody who writes a mail. */
 export function setPasting(squire: Squire): void {
@@ -64,11 +57,7 @@ export function setPasting(squire: Squire): void {
       squire.setSelection(caretAt(line, line.length))
       return squire
     }
-    if (!isPaste || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
-    if (!MEANT_BLANKS.test(text)) {
-      const list = text.trim() && text.includes('\n') && elementAt(squire.getSelection()).closest('ol, ul')
-      return list ? squire.insertHTML(asPoints(text, list), isPaste) : insertPlainText(text, isPaste)
-    }
+    if (!isPaste || !MEANT_BLANKS.test(text) || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
     const lines = text
       .split(/\r?\n/)
       .map(line => (line ? `<span style="white-space: pre-wrap">${escapeHtml(line)}</span>` : '<br>'))
@@ -81,7 +70,10 @@ export function setPasting(squire: Squire): void {
     dropHidden(fragment)
     makeLists(fragment)
     dropThemeColors(fragment)
-    if (squire.getSelection().startContainer.textContent !== '') dropColorsOfFirstLine(fragment)
+    const code = lineOfCode(fragment)
+    if (code) fragment.replaceChildren(code.textContent)
+    else if (squire.getSelection().startContainer.textContent !== '') dropColorsOfFirstLine(fragment)
+    makePoints(fragment, squire.getSelection().commonAncestorContainer)
     writeSignsOut(fragment)
     dropIdleStyles(fragment, getComputedStyle(squire.getRoot()))
     if (dropForeignMarks(fragment))
@@ -106,7 +98,7 @@ export function setPasting(squire: Squire): void {
     const { startContainer, startOffset } = squire.getSelection()
     if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
     const box = boxAtCaret(squire)
-    if (box && !wasInBox) goBehind(squire, box)
+    if (box && !wasInBox && endsAtCaret(box, squire.getSelection())) goBehind(squire, box)
     // Nobody could write above it, nor delete it.
     const first = squire.getRoot().firstElementChild
     if (first?.matches('table')) first.before(squire.createDefaultBlock())
@@ -189,6 +181,39 @@ function makeLists(pasted: DocumentFragment): void {
   }
 }
 
+/** A word or line out of a code editor comes as a block with colors, which would be those of whatever is written next. */
+function lineOfCode({ children: [block, more] }: DocumentFragment): Element | null {
+  if (more || !block?.matches('div') || !isCode(block as HTMLElement)) return null
+  const [line, next] = block.children
+  return !next && line?.matches('div') ? line : null
+}
+
+const NO_POINTS = ':is(div, p) :is(div, p), table, ul, ol, pre, blockquote, h1, h2, h3, h4, h5, h6, hr'
+const INDENTED = /^[\ufdd0\ufdd1]/
+
+/** Lines that are pasted into a list are its points. Squire would put them below it, and take an empty point away. */
+function makePoints(pasted: DocumentFragment, place: Node): void {
+  const list = elementOf(place).closest('ol, ul')
+  const hasLines = [...pasted.children].some(line => line.matches('div, p'))
+  if (!list || !hasLines || pasted.querySelector(NO_POINTS)) return
+  const lines = [...inLines(pasted).children].filter(
+    line => line.textContent.trim() || line.querySelector('img'),
+  )
+  if (lines.length === 0 || lines.some(line => INDENTED.test(line.textContent))) return
+  let points = list.cloneNode() as Element
+  for (const line of lines) {
+    const point = document.createElement('li')
+    point.append(...line.childNodes)
+    points.append(point)
+  }
+  for (let outer = list.parentElement!; outer.matches('ol, ul'); outer = outer.parentElement!) {
+    const around = outer.cloneNode() as Element
+    around.append(points)
+    points = around
+  }
+  pasted.replaceChildren(points)
+}
+
 const UNSEEN = 'img:not([src^="data:"], [data-long-quote])'
 const REMOTE_URL = /url\(\s*(?!["']?data:)(?:"([^"]*)"|'([^']*)'|([^\s"'()]*))\s*\)/gi
 
@@ -269,14 +294,24 @@ function isPainted(element: HTMLElement): boolean {
   return around !== null && (around.style.color !== '' || isPainted(around))
 }
 
-/** The outermost table, or block of lines with a background, such as those of a code editor. No new line leads out of it. */
+/** The outermost table, or block of lines from a code editor or with a background. No new line leads out of it. */
 function boxAtCaret(squire: Squire): Element | null {
   let box: Element | null = null
   for (let node: Node | null = squire.getSelection().startContainer; node; node = node.parentNode) {
     const hasLines = node.nodeName === 'DIV' && (node as Element).querySelector(':scope > div') !== null
-    if (node.nodeName === 'TABLE' || (hasLines && hasBackground(node as HTMLElement))) box = node as Element
+    const isBlock = hasLines && (hasBackground(node as HTMLElement) || isCode(node as HTMLElement))
+    if (node.nodeName === 'TABLE' || isBlock) box = node as Element
   }
   return box
+}
+
+const isCode = ({ style }: HTMLElement): boolean => style.whiteSpace === 'pre'
+
+/** What stood behind the caret before a paste stands in the last line of what was pasted. */
+function endsAtCaret(box: Element, caret: Range): boolean {
+  const rest = caret.cloneRange()
+  rest.setEndAfter(box)
+  return !rest.toString()
 }
 
 /** Spreadsheets put small text around theirs, which is not for what follows. */
