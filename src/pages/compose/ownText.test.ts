@@ -130,7 +130,7 @@ test('code from an editor can be read in a sentence, and does not hold what is w
   }
 })
 
-test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines are points', async () => {
+test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines stay in it', async () => {
   const page = await openDraft('')
   await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
   await page.press('Control+b')
@@ -151,6 +151,15 @@ test('a list that begins at "1." has no blank in its first point, and ends with 
   await paste(page, { 'text/html': '<p>Elm</p><p>Fir</p>' })
   const lists = `[...${TEXT}.querySelectorAll('ul')].map(({ children }) => [...children].map(point => point.innerText.trim()).join())`
   assert.deepEqual(await page.evaluate(lists), ['Oak,Ash,Elm,Fir'])
+
+  const sheet = await openDraft('<table><tbody><tr><td>Trees:</td></tr></tbody></table>')
+  await sheet.evaluate(`{
+    const inside = document.querySelector('main iframe').contentWindow
+    inside.focus()
+    inside.getSelection().collapse(${TEXT}.querySelector('td'), 1)
+  }`)
+  await paste(sheet, { 'text/plain': 'Oak\n\nAsh' })
+  assert.equal(await sheet.evaluate(`${TEXT}.querySelector('td').innerText.trim()`), 'Trees:Oak\n\nAsh')
 })
 
 test('the spelling is checked where the user writes, also at the end of a long text', async () => {

@@ -289,13 +289,19 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.click('menuitem', 'receive')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
 
-  // Three clicks select the line alone, and what replaces it can be taken back.
+  // Three clicks select the line alone, and an undo takes back no more than what replaces it, or stands elsewhere.
   xdotool('mousemove', String(x), String(y), 'click', '--repeat', '3', '--delay', '20', '1')
   await window.until(`frames[0].getSelection().focusNode.textContent === 'receive'`)
   xdotool('type', 'Hi')
   await window.until(`${TEXT}.innerText.startsWith('Hi')`)
   xdotool('key', 'ctrl+z')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
+  xdotool('key', 'End', 'x', 'Home', 'y')
+  await window.until(`${TEXT}.innerText.startsWith('yreceivex')`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`${TEXT}.innerText.startsWith('receivex')`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`/^receive\\s/.test(${TEXT}.innerText)`)
 
   await window.press('Control+a')
   // Below the signature, with a hand that is not quite still.

@@ -87,8 +87,21 @@ export function createSquire(frame: EditorWindow): Squire {
     squire._ignoreChange = true
     return squire
   }
+  // Behind an undo, the next one would bring the caret back to where that one left it.
+  const record = squire._recordUndoState.bind(squire)
+  squire._recordUndoState = (range, replace) => {
+    const isKnown = squire._isInUndoState && replace
+    record(range, replace)
+    if (!isKnown) return squire
+    const [html, at] = [squire._getRawHTML(), squire._undoIndex]
+    if (withoutCaret(html) === withoutCaret(squire._undoStack[at]!)) squire._undoStack[at] = html
+    return squire
+  }
   return squire
 }
+
+const withoutCaret = (html: string): string =>
+  html.replaceAll(/<input id="squire-selection-(?:start|end)" type="hidden">/g, '')
 
 /**
  * The browser takes some nodes of a long text for the page's own, since it is the page that puts them in. Squire, which

@@ -36,13 +36,7 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     squire.decreaseListLevel()
   })
 
-  // Squire does so only for small letters.
-  squire.getRoot().addEventListener('keydown', ({ key, shiftKey, ctrlKey, altKey, metaKey, isComposing }) => {
-    const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
-    if (shiftKey && isTyped && !squire.getSelection().collapsed)
-      squire.modifyDocument(() => squire.saveUndoState())
-  })
-
+  keepSteps(squire)
   followInputMethod(squire)
 
   const splitBlock = squire.splitBlock.bind(squire)
@@ -55,6 +49,25 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
     return squire
   }
+}
+
+/**
+ * Squire remembers no step when somebody goes on writing elsewhere, nor when a capital letter replaces a selection: the
+ * next undo would take away what was written before, too.
+ */
+function keepSteps(squire: Squire): void {
+  const root = squire.getRoot()
+  let hasMoved = false
+  root.addEventListener('mousedown', () => (hasMoved = true))
+  const keepStep = ({ key, shiftKey, ctrlKey, altKey, metaKey, isComposing }: KeyboardEvent) => {
+    if (key === 'Shift') return
+    const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
+    if (isTyped && (hasMoved || (shiftKey && !squire.getSelection().collapsed)))
+      squire.modifyDocument(() => squire.saveUndoState())
+    hasMoved = /^(?:Arrow|Home|End|Page|Tab)/.test(key)
+  }
+  // Squire, which listens at the text, deletes the selection.
+  root.ownerDocument.addEventListener('keydown', keepStep, true)
 }
 
 function isAtStartOfList(caret: Range): boolean {

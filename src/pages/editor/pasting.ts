@@ -73,7 +73,7 @@ export function setPasting(squire: Squire): void {
     const code = lineOfCode(fragment)
     if (code) fragment.replaceChildren(code.textContent)
     else if (squire.getSelection().startContainer.textContent !== '') dropColorsOfFirstLine(fragment)
-    makePoints(fragment, squire.getSelection().commonAncestorContainer)
+    fitLines(fragment, squire.getSelection().commonAncestorContainer)
     writeSignsOut(fragment)
     dropIdleStyles(fragment, getComputedStyle(squire.getRoot()))
     if (dropForeignMarks(fragment))
@@ -188,28 +188,38 @@ function lineOfCode({ children: [block, more] }: DocumentFragment): Element | nu
   return !next && line?.matches('div') ? line : null
 }
 
-const NO_POINTS = ':is(div, p) :is(div, p), table, ul, ol, pre, blockquote, h1, h2, h3, h4, h5, h6, hr'
+const MORE_THAN_LINES = ':is(div, p) :is(div, p), table, ul, ol, pre, blockquote, h1, h2, h3, h4, h5, h6, hr'
 const INDENTED = /^[\ufdd0\ufdd1]/
+const hasContent = (line: Element) => line.textContent.trim() !== '' || line.querySelector('img') !== null
 
-/** Lines that are pasted into a list are its points. Squire would put them below it, and take an empty point away. */
-function makePoints(pasted: DocumentFragment, place: Node): void {
-  const list = elementOf(place).closest('ol, ul')
+/**
+ * Lines that are pasted into a list are its points, and those in a cell of a table stay there. Squire would put them below
+ * the list, whose empty point it takes away, and part the table.
+ */
+function fitLines(pasted: DocumentFragment, place: Node): void {
+  const around = elementOf(place).closest('ol, ul, td, th')
   const hasLines = [...pasted.children].some(line => line.matches('div, p'))
-  if (!list || !hasLines || pasted.querySelector(NO_POINTS)) return
-  const lines = [...inLines(pasted).children].filter(
-    line => line.textContent.trim() || line.querySelector('img'),
-  )
+  if (!around || !hasLines || pasted.querySelector(MORE_THAN_LINES)) return
+  const all = [...inLines(pasted).children]
+  const lines = all.filter(hasContent)
   if (lines.length === 0 || lines.some(line => INDENTED.test(line.textContent))) return
-  let points = list.cloneNode() as Element
+  if (around.matches('td, th')) {
+    const text = document.createElement('span')
+    for (const line of all)
+      text.append(...(hasContent(line) ? line.childNodes : []), document.createElement('br'))
+    text.lastChild!.remove()
+    return pasted.replaceChildren(text)
+  }
+  let points = around.cloneNode() as Element
   for (const line of lines) {
     const point = document.createElement('li')
     point.append(...line.childNodes)
     points.append(point)
   }
-  for (let outer = list.parentElement!; outer.matches('ol, ul'); outer = outer.parentElement!) {
-    const around = outer.cloneNode() as Element
-    around.append(points)
-    points = around
+  for (let outer = around.parentElement!; outer.matches('ol, ul'); outer = outer.parentElement!) {
+    const list = outer.cloneNode() as Element
+    list.append(points)
+    points = list
   }
   pasted.replaceChildren(points)
 }
