@@ -302,6 +302,12 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.until(`${TEXT}.innerText.startsWith('receivex')`)
   xdotool('key', 'ctrl+z')
   await window.until(`/^receive\\s/.test(${TEXT}.innerText)`)
+  xdotool('key', 'Home', 'shift+End', 'ctrl+c', 'End', 'ctrl+v', 'z')
+  await window.until(`${TEXT}.innerText.startsWith('receivereceivez')`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`/^receivereceive\\s/.test(${TEXT}.innerText)`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`/^receive\\s/.test(${TEXT}.innerText)`)
 
   await window.press('Control+a')
   // Below the signature, with a hand that is not quite still.

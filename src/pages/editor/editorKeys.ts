@@ -52,13 +52,13 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
 }
 
 /**
- * Squire remembers no step when somebody goes on writing elsewhere, nor when a capital letter replaces a selection: the
- * next undo would take away what was written before, too.
+ * Squire remembers no step when somebody goes on writing elsewhere or behind a paste, nor when a capital letter replaces a
+ * selection: the next undo would take away what was there before, too.
  */
 function keepSteps(squire: Squire): void {
   const root = squire.getRoot()
   let hasMoved = false
-  root.addEventListener('mousedown', () => (hasMoved = true))
+  for (const type of ['mousedown', 'paste']) root.addEventListener(type, () => (hasMoved = true))
   const keepStep = ({ key, shiftKey, ctrlKey, altKey, metaKey, isComposing }: KeyboardEvent) => {
     if (key === 'Shift') return
     const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
