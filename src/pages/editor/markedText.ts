@@ -25,7 +25,7 @@ export function showMarked(frame: EditorWindow, text: HTMLElement): void {
 }
 
 /** Not where something shows through. */
-function isLight(color: string): boolean {
+export function isLight(color: string): boolean {
   const [red = 0, green = 0, blue = 0, alpha = 1] = color.match(/[\d.]+/g)!.map(Number)
   return alpha === 1 && 0.3 * red + 0.6 * green + 0.1 * blue > 128
 }

@@ -6,6 +6,7 @@ import { INVISIBLE } from '#pages/reading/frame/mailParts.ts'
 import { leaveLink } from './editorCommands.ts'
 import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
+import { isLight } from './markedText.ts'
 import { inLines, keepingSignature } from './signatureLines.ts'
 import { writeSignsOut } from './symbolFonts.ts'
 
@@ -271,7 +272,9 @@ function dropColorsOfFirstLine(pasted: DocumentFragment): void {
   if (!line?.matches('div:not(:has(div, table, ul, ol)), p')) return
   let block: HTMLElement | null = line as HTMLElement
   while (block && !hasBackground(block)) block = block.parentElement
-  if (block) for (const { style } of line.querySelectorAll<HTMLElement>('[style]')) style.color = ''
+  const background = block?.style.backgroundColor ?? ''
+  if (!background.startsWith('rgb') || isLight(background)) return
+  for (const { style } of line.querySelectorAll<HTMLElement>('[style]')) style.color = ''
 }
 
 /** White with other backgrounds around or in it belongs to them, as in a table. */
