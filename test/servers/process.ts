@@ -20,14 +20,14 @@ export function privateFolder(): string {
 let portsTried = 0
 
 /**
- * Free loopback ports below the range that the system gives out by itself.
+ * Free loopback ports below the range that the system gives out by itself, and above those that `fetch` refuses.
  * Each process begins at a place of its own, so that no other test run takes a
  * port between this answer and the start of the server.
  */
 export async function freePorts(count: number): Promise<number[]> {
   const ports: number[] = []
   while (ports.length < count) {
-    const port = 10_000 + ((process.pid * 10 + portsTried++) % 20_000)
+    const port = 11_000 + ((process.pid * 10 + portsTried++) % 20_000)
     const server = createServer()
     const free = await new Promise<boolean>(resolve => {
       server.on('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))
