@@ -128,6 +128,11 @@ test('code from an editor can be read in a sentence, and does not hold what is w
     await page.type('Bye')
     await page.until(`${TEXT}.lastElementChild.innerText.trim() === 'Bye'`)
   }
+  // Other colors are meant.
+  await paste(page, {
+    'text/html': '<p style="background-color: #ffff00">Not <span style="color: red">now</span></p>',
+  })
+  assert.equal(await page.evaluate(`${TEXT}.querySelector('[style*="red"]')?.textContent`), 'now')
 })
 
 test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines stay in it', async () => {

@@ -289,11 +289,11 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.click('menuitem', 'receive')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
 
-  // Three clicks select the line alone, and an undo takes back no more than what replaces it, or stands elsewhere.
+  // What replaces a line after three clicks is one, and an undo takes back no more than that, or than what stands elsewhere.
   xdotool('mousemove', String(x), String(y), 'click', '--repeat', '3', '--delay', '20', '1')
-  await window.until(`frames[0].getSelection().focusNode.textContent === 'receive'`)
+  await window.until(`frames[0].getSelection().toString().trim() === 'receive'`)
   xdotool('type', 'Hi')
-  await window.until(`${TEXT}.innerText.startsWith('Hi')`)
+  await window.until(`${TEXT}.firstElementChild.innerText.trim() === 'Hi'`)
   xdotool('key', 'ctrl+z')
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
   xdotool('key', 'End', 'x', 'Home', 'y')

@@ -131,19 +131,6 @@ export function startText(squire: Squire, html: string): void {
   squire.setSelection(start)
 }
 
-/** The browser selects a line up to the start of the next one, which would join what is typed in its place. */
-export function endWithLine(squire: Squire): void {
-  const range = squire.getSelection()
-  if (!range.toString() || range.endOffset > 0) return
-  let next: Node = range.endContainer
-  while (!next.previousSibling) next = next.parentNode!
-  let end: Node = next.previousSibling
-  while (end.lastChild) end = end.lastChild
-  if (end.nodeName === 'BR') range.setEndBefore(end)
-  else range.setEndAfter(end)
-  squire.setSelection(range)
-}
-
 /** In the frame's own coordinates. */
 export function caretRect(squire: Squire): DOMRect {
   const range = squire.getSelection()

@@ -58,16 +58,36 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
 function keepSteps(squire: Squire): void {
   const root = squire.getRoot()
   let hasMoved = false
-  for (const type of ['mousedown', 'paste']) root.addEventListener(type, () => (hasMoved = true))
+  let isLineChosen = false
+  root.addEventListener('paste', () => (hasMoved = true))
+  root.addEventListener('mousedown', ({ detail: clicks }) => {
+    hasMoved = true
+    isLineChosen = clicks > 2
+  })
   const keepStep = ({ key, shiftKey, ctrlKey, altKey, metaKey, isComposing }: KeyboardEvent) => {
     if (key === 'Shift') return
     const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
+    if (isTyped && isLineChosen) endWithLine(squire)
+    isLineChosen = false
     if (isTyped && (hasMoved || (shiftKey && !squire.getSelection().collapsed)))
       squire.modifyDocument(() => squire.saveUndoState())
     hasMoved = /^(?:Arrow|Home|End|Page|Tab)/.test(key)
   }
   // Squire, which listens at the text, deletes the selection.
   root.ownerDocument.addEventListener('keydown', keepStep, true)
+}
+
+/** Three clicks select a line up to the start of the next one, which would join what is typed in its place. */
+function endWithLine(squire: Squire): void {
+  const range = squire.getSelection()
+  if (!range.toString() || range.endOffset > 0) return
+  let next: Node = range.endContainer
+  while (!next.previousSibling) next = next.parentNode!
+  let end: Node = next.previousSibling
+  while (end.lastChild) end = end.lastChild
+  if (end.nodeName === 'BR') range.setEndBefore(end)
+  else range.setEndAfter(end)
+  squire.setSelection(range)
 }
 
 function isAtStartOfList(caret: Range): boolean {
