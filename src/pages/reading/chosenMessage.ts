@@ -14,6 +14,8 @@ export const shownConversation = shallowRef<Conversation | null>(null)
 const choice = shallowRef<ConversationMail | null>(null)
 /** Those whose place a neighbour has taken since. An undo gives it back. */
 let sentOff: readonly ConversationMail[] = []
+/** The one that an undo has given it back to, until the conversation is read again. */
+const broughtBack = shallowRef<ConversationMail | null>(null)
 
 /** What an answer is for while no message is chosen: the mail that was opened, or a later one that was read here since. */
 const readLast = shallowRef<ConversationMail | null>(null)
@@ -36,6 +38,9 @@ function findAgain(
   )
 }
 
+const isComing = (message: ConversationMail): boolean =>
+  returningPids.value.has(message.pid) || message === broughtBack.value
+
 /**
  * When the user's own command takes the chosen message away, its neighbour takes its place: the next command must not take
  * all the others. Nor is it meant for the user's own answer, while there are others in the folder.
@@ -44,7 +49,7 @@ export const chosenMessage = computed(() => {
   const messages = messagesOf(shownConversation.value)
   const message = findAgain(choice.value, messages)
   const isThere = ({ pid }: ConversationMail) => !leavingPids.value.has(pid) || returningPids.value.has(pid)
-  if (!message) return choice.value && returningPids.value.has(choice.value.pid) ? choice.value : null
+  if (!message) return choice.value && isComing(choice.value) ? choice.value : null
   if (isThere(message)) return message
   const at = messages.indexOf(message)
   const nearest = (isMeant: (mail: ConversationMail) => boolean) =>
@@ -64,7 +69,11 @@ watch(returningPids, pids => {
   const returning = sentOff.find(({ pid }) => pids.has(pid))
   if (!returning) return
   sentOff = sentOff.filter(mail => mail !== returning)
+  broughtBack.value = returning
   choice.value = returning
+})
+watch(shownConversation, () => {
+  if (returningPids.value.size === 0) broughtBack.value = null
 })
 
 /** What an answer quotes. */
