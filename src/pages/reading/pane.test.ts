@@ -157,8 +157,13 @@ test('of a long conversation only open messages that were in sight count as read
     scroller.scrollTop = (scroller.scrollTop + 100) % (scroller.scrollHeight - scroller.clientHeight)
     return ${FRAMES}.length === 12
   })(document.querySelector('.scroller'))`)
-  await page.evaluate(`document.querySelector('.scroller').scrollTop = 10_000`)
-  await eventually(() => new Set(marked()).size === 14, 'all are read')
+  const showUnread = () =>
+    page.evaluate(`${ARTICLES}.find(article => !${JSON.stringify(marked())}.includes(Number(article.dataset.pid)))
+      ?.scrollIntoView()`)
+  await eventually(async () => {
+    await showUnread()
+    return new Set(marked()).size === 14
+  }, 'all are read')
 })
 
 test('the header line names the address that replies go to, whatever name the sender gave it', async () => {
