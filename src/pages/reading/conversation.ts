@@ -51,7 +51,7 @@ export async function loadConversation(
   const { getConversation, getSenderConversation } = window.emailAPI
   const known = before?.opened.pid === pid ? before.stored : []
   const digests = known.map(mail => mail.digest)
-  const [{ mails, events }, openedMail] = await Promise.all([
+  const [{ mails, events }, openMails] = await Promise.all([
     sender ? getSenderConversation(pid, sender, digests) : getConversation(pid, digests),
     loadOpenMails([pid]).then(mails => {
       if (known.length === 0) mails.values().forEach(readTextEarly)
@@ -64,7 +64,7 @@ export async function loadConversation(
     typeof mail === 'number' ? known[mail]! : new ConversationMail(mail),
   )
   const opened = stored.find(copy => copy.pid === pid)
-  if (!opened || openedMail.size === 0) return null
+  if (!opened || openMails.size === 0) return null
   // What was deleted is gone from the conversation, until somebody opens it from the trash.
   const copies = roleOf(opened) === 'trash' ? stored : stored.filter(copy => roleOf(copy) !== 'trash')
   // Each message counts with its copy in the open folder, since the toolbar acts on that one.
@@ -95,8 +95,8 @@ export async function loadConversation(
     isReadAsWhole,
     openMails:
       unread.length > 0
-        ? new Map([...openedMail, ...(await loadOpenMails(unread.map(mail => mail.pid)))])
-        : openedMail,
+        ? new Map([...openMails, ...(await loadOpenMails(unread.map(mail => mail.pid)))])
+        : openMails,
   }
 }
 

@@ -45,7 +45,7 @@ export function listenForNewMail(watch: Watch): () => void {
   return noteNewMail
 }
 
-/** Stores what the selected folder has above the last UID that was seen, or has a sync do it. False when neither happened. */
+/** Stores what the selected folder has above the last UID that was seen, or has a sync do it. False when it can't tell what is new. */
 export function handleExists(watch: Watch): Promise<boolean> {
   const key = folderKey(watch.accountId, watch.path)
   return guarded(
