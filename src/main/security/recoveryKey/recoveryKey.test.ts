@@ -80,7 +80,7 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   prompt.press('Enter').catch(() => {})
   await (await app.window('data:')).click('button', 'OK')
   const second = await app.window('document.pendravell.invalid')
-  await second.until(`document.querySelector('input')?.value === '${typed}'`)
+  await second.until(`document.querySelector('input:focus')?.value === '${typed}'`)
   await second.press('End')
   await second.press('Backspace')
   second.press('Enter').catch(() => {})
