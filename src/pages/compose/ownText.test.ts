@@ -133,6 +133,10 @@ test('code from an editor can be read in a sentence, and does not hold what is w
     'text/html': '<p style="background-color: #ffff00">Not <span style="color: red">now</span></p>',
   })
   assert.equal(await page.evaluate(`${TEXT}.querySelector('[style*="red"]')?.textContent`), 'now')
+  await paste(page, {
+    'text/html': '<p style="background-color: #ed7d31"><span style="color: white">Sale</span></p>',
+  })
+  assert.match(await page.evaluate(`${TEXT}.innerHTML`), /now<.*<span>Sale</)
 })
 
 test('a list that begins at "1." has no blank in its first point, and ends with a Backspace there; pasted lines stay in it', async () => {

@@ -264,7 +264,7 @@ function dropThemeColors(pasted: DocumentFragment): void {
 
 /**
  * The first line joins the one at the caret, without the background that its block had. The colors of a dark code editor
- * can't be read there.
+ * can't be read there, nor can white words.
  */
 function dropColorsOfFirstLine(pasted: DocumentFragment): void {
   let line = pasted.firstElementChild
@@ -272,9 +272,11 @@ function dropColorsOfFirstLine(pasted: DocumentFragment): void {
   if (!line?.matches('div:not(:has(div, table, ul, ol)), p')) return
   let block: HTMLElement | null = line as HTMLElement
   while (block && !hasBackground(block)) block = block.parentElement
-  const background = block?.style.backgroundColor ?? ''
-  if (!background.startsWith('rgb') || isLight(background)) return
-  for (const { style } of line.querySelectorAll<HTMLElement>('[style]')) style.color = ''
+  if (!block) return
+  const { backgroundColor } = block.style
+  const isDark = /^rgba?\(\d/.test(backgroundColor) && !isLight(backgroundColor)
+  for (const { style } of line.querySelectorAll<HTMLElement>('[style]'))
+    if (isDark || isBlackOrWhite(style.color)) style.color = ''
 }
 
 /** White with other backgrounds around or in it belongs to them, as in a table. */
