@@ -91,13 +91,14 @@ function dropDownlevelConditionals(html: string): string {
 
 /** Without a quote that stands above the answer, unless there is no answer. */
 function visibleText(root: Node): string {
-  const answer = collectText(root, true)
-  return answer.trim() === '' || SIGNATURE_START.test(answer) ? collectText(root, false) : answer
+  const { above, text } = collectText(root, true)
+  return text.trim() === '' || SIGNATURE_START.test(text) ? collectText(root, false).text : above + text
 }
 
 /** Without recursion: the sender decides how deep the elements nest. */
-function collectText(root: Node, isForAnswer: boolean): string {
+function collectText(root: Node, isForAnswer: boolean): { above: string; text: string } {
   const pending: (Node | '\n')[] = [root]
+  let above = ''
   let text = ''
   let collected = 0
   for (let node = pending.pop(); node && collected < WALK_BUDGET; node = pending.pop()) {
@@ -112,6 +113,7 @@ function collectText(root: Node, isForAnswer: boolean): string {
       const name = node.rawTagName?.toLowerCase()
       if (SKIPPED_ELEMENTS.has(name)) continue
       if (isForAnswer && isQuote(node, name) && isBeforeQuote(text)) {
+        above += answerAbove(text)
         text = ''
         continue
       }
@@ -122,7 +124,7 @@ function collectText(root: Node, isForAnswer: boolean): string {
       for (const child of node.childNodes.toReversed()) pending.push(child)
     }
   }
-  return text
+  return { above, text }
 }
 
 /** Mails that indent their text do it with styles. */
@@ -132,6 +134,15 @@ const isQuote = (element: HTMLElement, name: string) =>
 function isBeforeQuote(text: string): boolean {
   const line = text.trim()
   return line === '' || (line.length <= LONGEST_BEFORE_QUOTE && /[:：]$/.test(line))
+}
+
+/** A short answer may stand above the quote, and only a footer below it. */
+function answerAbove(beforeQuote: string): string {
+  const lines = beforeQuote.trim().split(/\s*\n\s*/)
+  // The line that introduces the quote, which may be broken, and a greeting.
+  do lines.pop()
+  while (/[,，]$/.test(lines.at(-1) ?? ''))
+  return `${lines.join('\n')}\n`
 }
 
 function finishPreview(source: string): string {

@@ -73,6 +73,7 @@ test('a preview is the visible text in one line', () => {
       'At ten. Where? Here.',
     ],
     ['Ann wrote:<br><blockquote>When?</blockquote>--&nbsp;<br>Bob', '', 'Ann wrote: When? -- Bob'],
+    ['At ten.<p>Ann wrote:<blockquote>When?</blockquote>Confidential', '', 'At ten. Confidential'],
     ['<blockquote style="margin: 0 40px">Set in</blockquote>and out', '', 'Set in and out'],
     ['\u200c \u200c 👩\u200d💻', '', '👩\u200d💻'],
     [`${'<table>\n          '.repeat(400)}deep`, '', 'deep'],
