@@ -290,8 +290,11 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.until(`${TEXT}.innerText.startsWith('receive')`)
 
   // What replaces a line after three clicks is one, and an undo takes back no more than that, or than what stands elsewhere.
-  xdotool('mousemove', String(x), String(y), 'click', '--repeat', '3', '--delay', '20', '1')
-  await window.until(`frames[0].getSelection().toString().trim() === 'receive'`)
+  const chooseLine = async (words: string) => {
+    xdotool('mousemove', String(x), String(y), 'click', '--repeat', '3', '--delay', '20', '1')
+    await window.until(`frames[0].getSelection().toString().trim() === '${words}'`)
+  }
+  await chooseLine('receive')
   xdotool('type', 'Hi')
   await window.until(`${TEXT}.firstElementChild.innerText.trim() === 'Hi'`)
   xdotool('key', 'ctrl+z')
@@ -304,6 +307,11 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
   await window.until(`/^receive\\s/.test(${TEXT}.innerText)`)
   xdotool('key', 'Home', 'shift+End', 'ctrl+c', 'End', 'ctrl+v', 'z')
   await window.until(`${TEXT}.innerText.startsWith('receivereceivez')`)
+  xdotool('key', 'ctrl+z')
+  await window.until(`/^receivereceive\\s/.test(${TEXT}.innerText)`)
+  await chooseLine('receivereceive')
+  xdotool('key', 'ctrl+v')
+  await window.until(`${TEXT}.firstElementChild.innerText.trim() === 'receive'`)
   xdotool('key', 'ctrl+z')
   await window.until(`/^receivereceive\\s/.test(${TEXT}.innerText)`)
   xdotool('key', 'ctrl+z')

@@ -59,7 +59,6 @@ function keepSteps(squire: Squire): void {
   const root = squire.getRoot()
   let hasMoved = false
   let isLineChosen = false
-  root.addEventListener('paste', () => (hasMoved = true))
   root.addEventListener('mousedown', ({ detail: clicks }) => {
     hasMoved = true
     isLineChosen = clicks > 2
@@ -68,16 +67,21 @@ function keepSteps(squire: Squire): void {
     if (key === 'Shift') return
     const isTyped = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposing
     if (isTyped && isLineChosen) endWithLine(squire)
-    isLineChosen = false
     if (isTyped && (hasMoved || (shiftKey && !squire.getSelection().collapsed)))
       squire.modifyDocument(() => squire.saveUndoState())
     hasMoved = /^(?:Arrow|Home|End|Page|Tab)/.test(key)
+    isLineChosen &&= !hasMoved
   }
   // Squire, which listens at the text, deletes the selection.
   root.ownerDocument.addEventListener('keydown', keepStep, true)
+  const keepPasteApart = ({ clipboardData }: ClipboardEvent) => {
+    hasMoved = true
+    if (isLineChosen && !clipboardData?.getData('text/plain').endsWith('\n')) endWithLine(squire)
+  }
+  root.ownerDocument.addEventListener('paste', keepPasteApart, true)
 }
 
-/** Three clicks select a line up to the start of the next one, which would join what is typed in its place. */
+/** Three clicks select a line up to the start of the next one, which would join what is typed or pasted in its place. */
 function endWithLine(squire: Squire): void {
   const range = squire.getSelection()
   if (!range.toString() || range.endOffset > 0) return
