@@ -160,6 +160,10 @@ test('a list that begins at "1." has no blank in its first point, and ends with 
   await paste(page, { 'text/html': '<p>Elm</p><p>Fir</p>' })
   const lists = `[...${TEXT}.querySelectorAll('ul')].map(({ children }) => [...children].map(point => point.innerText.trim()).join())`
   assert.deepEqual(await page.evaluate(lists), ['Oak,Ash,Elm,Fir'])
+  await page.press('Control+Home')
+  await page.press('Shift+End')
+  await paste(page, { 'text/plain': 'Yew\nBox' })
+  assert.deepEqual(await page.evaluate(lists), ['Yew,Box,Ash,Elm,Fir'])
 
   const sheet = await openDraft('<table><tbody><tr><td>Trees:</td></tr></tbody></table>')
   await sheet.evaluate(`{

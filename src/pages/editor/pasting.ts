@@ -39,8 +39,8 @@ export function noteCopied(html: string): string {
 /** Code, and patches above all, mean something else without their tabs and the blanks at the ends of their lines. */
 const MEANT_BLANKS = /\t|^ | \r?\n/m
 
-/** Squire holds the columns of a table for a line, which would show above the table. Of a list it can leave an empty one. */
-const STRAY = 'colgroup > br, :is(ol, ul):empty:not([data-quote] *)'
+/** Squire holds the columns of a table for a line, which would show above the table. Of a list it can leave one without points. */
+const STRAY = 'colgroup > br, :is(ol, ul):not(:has(:not(br)), [data-quote] *)'
 
 const elementOf = (node: Node): Element =>
   node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement!
@@ -95,7 +95,7 @@ export function setPasting(squire: Squire): void {
   squire.insertHTML = (html, isPaste) => {
     const wasInBox = boxAtCaret(squire) !== null
     keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
-    for (const stray of squire.getRoot().querySelectorAll(STRAY)) stray.remove()
+    for (const stray of squire.getRoot().querySelectorAll(STRAY)) if (!stray.textContent) stray.remove()
     const { startContainer, startOffset } = squire.getSelection()
     if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
     const box = boxAtCaret(squire)
