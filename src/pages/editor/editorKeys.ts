@@ -70,7 +70,8 @@ function keepSteps(squire: Squire): void {
     if (isTyped && (hasMoved || (shiftKey && !squire.getSelection().collapsed)))
       squire.modifyDocument(() => squire.saveUndoState())
     hasMoved = /^(?:Arrow|Home|End|Page|Tab)/.test(key)
-    isLineChosen &&= !hasMoved
+    // The line stays chosen while it is copied or made bold, but not once all is selected.
+    isLineChosen &&= !isTyped && !hasMoved && key !== 'a'
   }
   // Squire, which listens at the text, deletes the selection.
   root.ownerDocument.addEventListener('keydown', keepStep, true)
