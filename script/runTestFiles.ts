@@ -21,8 +21,11 @@ interface Failure {
 /**
  * Runs each file in a process of its own, and as many at a time as there are lanes. A lane takes its next file out of
  * the first of its queues that still has one. What failed stands together at the end. Returns which files failed.
+ *
+ * With pairs of cores, each lane stays on one of them: dozens of processes that move between all cores take a tenth
+ * more time.
  */
-export async function runTestFiles(lanes: string[][][]): Promise<string[]> {
+export async function runTestFiles(lanes: string[][][], pairs: string[] = []): Promise<string[]> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -31,8 +34,9 @@ export async function runTestFiles(lanes: string[][][]): Promise<string[]> {
     // The runner names a file as it was given here, and by its full path in a failure.
     if (file) output.set(resolve(file), [...(output.get(resolve(file)) ?? []), message])
   }
-  const runFile = async (file: string) => {
-    const stream = run({ files: [file], timeout: TEST_TIMEOUT_MS, execArgv })
+  const runFile = async (file: string, cores?: string) => {
+    const stay = cores ? ['--import', `${import.meta.resolve('./stayOnCores.ts')}?${cores}`] : []
+    const stream = run({ files: [file], timeout: TEST_TIMEOUT_MS, execArgv: [...execArgv, ...stay] })
     stream.on('test:stdout', keepOutput)
     stream.on('test:stderr', keepOutput)
     stream.on('test:complete', ({ name, details }) => {
@@ -52,11 +56,11 @@ export async function runTestFiles(lanes: string[][][]): Promise<string[]> {
     })
     for await (const _ of stream);
   }
-  const runLane = async (queues: string[][]) => {
+  const runLane = async (queues: string[][], lane: number) => {
     for (;;) {
       const file = queues.find(queue => queue.length > 0)?.shift()
       if (!file) return
-      await runFile(file)
+      await runFile(file, pairs[lane % pairs.length])
     }
   }
   await Promise.all(lanes.map(runLane))

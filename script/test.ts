@@ -4,11 +4,13 @@ import { readFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { BUILD_VARIABLE, buildOnce } from '#test/app/buildOnce.ts'
+import { TAP_SWITCHES } from '#test/app/tapProtocol.ts'
 import { buildTestPages, PAGES_VARIABLE } from '#test/pages/buildTestPages.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { findFiles } from './findFiles.ts'
 import { takeLargerPages } from './largerPages.ts'
+import { pairsOfCores } from './pairsOfCores.ts'
 import { runTestFiles } from './runTestFiles.ts'
 
 const CHECKS: [name: string, program: string, ...args: string[]][] = [
@@ -21,6 +23,9 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
+
+/** A stand-in for a graphics card costs time. */
+const WITHOUT_GRAPHICS_CARD = '--disable-gpu --disable-software-rasterizer'
 
 /** More are no accident. */
 const MOST_UNSTEADY_FILES = 6
@@ -75,8 +80,9 @@ async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   if (!paths.length) takeLargerPages()
+  process.env[TAP_SWITCHES] = WITHOUT_GRAPHICS_CARD
   try {
-    const failed = await runTestFiles(layLanes())
+    const failed = await runTestFiles(layLanes(), paths.length ? [] : pairsOfCores())
     return failed.length === 0 || (await passAlone(failed))
   } finally {
     await display.stop()

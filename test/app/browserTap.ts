@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { connect, Socket } from 'node:net'
-import { launchedBy, TAP_BROWSER, TAP_SOCKET, TEST_CALLS_FROM } from './tapProtocol.ts'
+import { launchedBy, TAP_BROWSER, TAP_SOCKET, TAP_SWITCHES, TEST_CALLS_FROM } from './tapProtocol.ts'
 
 /**
  * Stands in for the browser that the app starts: it starts the real one and passes on what
@@ -9,7 +9,8 @@ import { launchedBy, TAP_BROWSER, TAP_SOCKET, TEST_CALLS_FROM } from './tapProto
  */
 const test = connect(process.env[TAP_SOCKET]!)
 const app = { input: new Socket({ fd: 3 }), output: new Socket({ fd: 4 }) }
-const browser = spawn(process.env[TAP_BROWSER]!, process.argv.slice(2), {
+const switches = process.env[TAP_SWITCHES]?.split(' ') ?? []
+const browser = spawn(process.env[TAP_BROWSER]!, [...switches, ...process.argv.slice(2)], {
   stdio: ['ignore', 'inherit', 'inherit', 'pipe', 'pipe'],
 })
 const [toBrowser, fromBrowser] = [browser.stdio[3] as Socket, browser.stdio[4] as Socket]

@@ -87,9 +87,10 @@ export async function openPages() {
       // A stand-in for a graphics card costs a process and time for each page.
       '--disable-gpu',
       '--disable-software-rasterizer',
-      // The next page finds its scripts compiled, and needs no process that was started ahead.
+      // The next page finds its scripts compiled, which they are once they are whole, and needs no process that was
+      // started ahead.
       '--process-per-site',
-      '--disable-features=SpareRendererForSitePerProcess',
+      '--disable-features=SpareRendererForSitePerProcess,ScriptStreaming',
     ],
     startPage: 'data:text/html,',
   })

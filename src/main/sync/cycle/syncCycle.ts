@@ -21,6 +21,7 @@ import {
 } from '#main/intake/hydration/backgroundHydration.ts'
 import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
 import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { backfillReactionEventsForAccount } from '#main/threads/reactionEvents.ts'
@@ -91,7 +92,10 @@ async function buildThreads(accountId: number, ask: SyncAsk): Promise<void> {
   // The marks outlive a quit.
   if (!accountNeedsThreadRebuild(accountId) || isAccountDeleted(accountId) || isShuttingDown()) return
   broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...quietSyncPayload(ask) })
-  await guarded(`Thread building failed for account ${accountId}:`, () => buildThreadsForAccount(accountId))
+  await buildThreadsForAccount(accountId).catch(error => {
+    // A quit cuts the build off. Its mark outlives that, too.
+    if (!isLeaving()) console.error(`Thread building failed for account ${accountId}:`, error)
+  })
   if (isAccountDeleted(accountId)) return
   await guarded(`[Reaction] post-build backfill failed for account ${accountId}:`, async () => {
     const created = await backfillReactionEventsForAccount(accountId)
