@@ -1,6 +1,7 @@
 import { relative, resolve } from 'node:path'
 import type { EventData } from 'node:test'
 import { run } from 'node:test'
+import { inspect } from 'node:util'
 
 /** A test that hangs is named instead of holding up the run. */
 const TEST_TIMEOUT_MS = 400_000
@@ -87,7 +88,8 @@ function describe(
 ): string {
   const { cause, exitCode, signal } = error
   if (signal || exitCode) return `Its process ended with ${signal ?? `the code ${exitCode}`}`
-  return cause instanceof Error ? (cause.stack ?? cause.message) : String(cause ?? error.message)
+  if (cause instanceof Error) return cause.stack ?? cause.message
+  return typeof cause === 'object' && cause ? inspect(cause) : String(cause ?? error.message)
 }
 
 function indent(text: string): string {

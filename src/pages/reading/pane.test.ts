@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -603,10 +604,10 @@ test('what is read of a long mail stays where it is when the mail takes another 
   await page.until(`${FRAME}.offsetHeight > 5000`)
   await page.evaluate(`document.querySelector('.scroller').scrollTop = ${await placeOf()}`)
   const place = await placeOf()
-  /** The mail's frame hears of a scroll once the window has drawn it. */
+  /** The mail's frame hears of a scroll once the window has drawn it, and nobody takes less time to reach for a border. */
   const knowsPlace = async () => {
     await page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
-    await placeOf()
+    await delay(300)
   }
   const resize = (width: number) => () => page.resize(width, 760)
   const largeLetters = () =>

@@ -95,7 +95,7 @@ test('none waits behind the lock, and one does after it', async () => {
   await desk.main.evaluate(`securityAPI.setMasterPassword({ password: '${PASSWORD}' })`)
   await desk.main.evaluate('void securityAPI.lockApp()')
   await desk.main.sees('heading', 'Pendravell is locked')
-  assert.deepEqual(desk.app.preparedWindows(), [])
+  await eventually(() => desk.app.preparedWindows().length === 0, 'the one that waited closes')
   await desk.main.fill('Master password', PASSWORD)
   await desk.main.press('Enter')
   await desk.app.preparedWindow()
