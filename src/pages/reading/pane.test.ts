@@ -608,6 +608,7 @@ test('what is read of a long mail stays where it is when the mail takes another 
   const knowsPlace = async () => {
     await page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
     await delay(300)
+    await placeOf()
   }
   const resize = (width: number) => () => page.resize(width, 760)
   const largeLetters = () =>
