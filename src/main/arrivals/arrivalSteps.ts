@@ -44,7 +44,8 @@ import {
  *
  * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS, and not once the
  *   user has filed it. Nobody else acts.
- * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away, or once that move has failed.
+ * - The notifier tells of it (`folderAnnouncesNewMail`). If a rule moves it, the switch of the folder counts to which it
+ *   goes, and that of its own once the move has failed.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  *
  * In a folder of another user or of everybody, only rules that name it change anything.
@@ -139,8 +140,8 @@ async function act(
 
   const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
   const arrival = { pid, item, folder }
-  const wouldRuleMove = async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
-  const outcome = await announceIfNewArrival(meetsRules ? { ...arrival, wouldRuleMove } : arrival)
+  const readRuleMove = async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
+  const outcome = await announceIfNewArrival(meetsRules ? { ...arrival, readRuleMove } : arrival)
   if (outcome === 'rule-moves') untold.set(pid, () => announceIfNewArrival(arrival))
   if (untold.size > MOST_UNTOLD) untold.delete(untold.keys().next().value!)
   if (!meetsRules) return releaseArrival(pid)

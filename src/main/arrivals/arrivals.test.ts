@@ -25,6 +25,7 @@ import {
   getStoredCredentialsForMailAccount,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
@@ -444,6 +445,30 @@ test('a mail that one rule files and a later one brings back to the inbox is ann
   assert.deepEqual(
     notified.filter(text => text.startsWith('Choir')),
     ['Choir, urgent'],
+  )
+})
+
+test('a mail that a rule files is announced once where its folder has notifications, unless the rule marks it as read', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const filed = (word: string, ...more: [string][]) =>
+    testRule([['subject', 'contains', word]], [['move_to_mailbox', account.mailboxId('Archive')], ...more])
+  replaceAutomationRules([filed('Contract'), filed('Report', ['mark_as_read'])])
+  setMailboxNotificationsEnabled(account.mailboxId('Archive'), true)
+  setMailboxNotificationsEnabled(account.mailboxId('INBOX'), false)
+  await account.goLive()
+  const subjects = ['Contract', 'Report', 'Neither of them']
+  await appendAll(
+    account,
+    'INBOX',
+    subjects.map(subject => testMail({ subject })),
+  )
+  await until(() => account.rows('Archive').length === 2)
+  await account.sync()
+  await delay(2 * NOTICE_DELAY_MS)
+  assert.deepEqual(
+    notified.filter(text => subjects.includes(text)),
+    ['Contract'],
   )
 })
 

@@ -1,9 +1,10 @@
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
-import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
 import { effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
@@ -12,6 +13,12 @@ import { automationSettings } from '../settings.ts'
 import { waitsForSync } from './deferredQueue.ts'
 import { leadsAway } from './mailOperations.ts'
 import { type Judgement, judgeMail } from './ruleRun.ts'
+
+/** The target is null when there is no such folder yet. */
+export interface RuleMove {
+  target: MailboxAddress | null
+  marksRead: boolean
+}
 
 interface ArrivingMail {
   mailPid: number
@@ -43,17 +50,23 @@ export function mustRulesWait(
   return waitsForSync(collectExecutableActions(results), context.mailAccountId)
 }
 
-/** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */
-export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingMail): boolean {
+/**
+ * For the notifier: the folder into which the rules are about to move the mail, and whether they also mark it as read.
+ * In doubt undefined, and the mail is announced as one that stays.
+ */
+export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingMail): RuleMove | undefined {
   const judgement = guarded('checkAutomationWouldMoveMail failed:', () => judgeMail(mailPid, readHeaders))
-  if (!judgement || rulesUndecided(judgement.results)) return false
-  const { mailboxId, mailboxSpecialUse } = judgement.context
+  if (!judgement || rulesUndecided(judgement.results)) return undefined
+  const { mailAccountId, mailboxId, mailboxSpecialUse } = judgement.context
   const mail = { mailbox_id: mailboxId, special_use: mailboxSpecialUse ?? null }
+  const actions = collectExecutableActions(judgement.results)
   // A later move may bring back what an earlier one has taken away.
-  const lastMove = collectExecutableActions(judgement.results).findLast(
-    action => effectOf(action.type) === 'move' && !isTargetSignedOut(action),
-  )
-  return lastMove !== undefined && leadsAway(lastMove, mail)
+  const lastMove = actions.findLast(action => effectOf(action.type) === 'move' && !isTargetSignedOut(action))
+  if (!lastMove || !leadsAway(lastMove, mail)) return undefined
+  const lastMark = actions.findLast(({ type }) => type === 'mark_as_read' || type === 'mark_as_unread')
+  const role = lastMove.type.replace('move_to_', '')
+  const target = targetsFolder(lastMove) ? lastMove.value : findBySpecialUse(mailAccountId, role)?.id
+  return { target: parseMailboxId(target), marksRead: lastMark?.type === 'mark_as_read' }
 }
 
 /** A signed-out account takes no mail until the user signs in again, and what was meant for it stays in the inbox. */

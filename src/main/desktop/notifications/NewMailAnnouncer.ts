@@ -1,5 +1,6 @@
 import type { MessageEnvelopeObject } from 'imapflow'
 import { cameInThisRun } from '#main/arrivals/appearance.ts'
+import type { RuleMove } from '#main/automation/engine/arrivalRules.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -22,7 +23,7 @@ interface Arrival {
   item: PreparedMailItem
   folder: FolderContext
   /** Left out when no rules run on this arrival. It must not lease a connection: a sync holds its folder's lock. */
-  wouldRuleMove?: () => Promise<boolean>
+  readRuleMove?: () => Promise<RuleMove | undefined>
 }
 
 type Outcome =
@@ -45,7 +46,7 @@ export function announceIfNewArrival(arrival: Arrival): Promise<Outcome> {
 }
 
 async function announce(arrival: Arrival): Promise<Outcome> {
-  const { pid, item, folder, wouldRuleMove } = arrival
+  const { pid, item, folder, readRuleMove } = arrival
   const { row, message, uid } = item
   const { path, specialUse } = folder.mailbox
   const accountId = folder.mailAccount.id
@@ -64,8 +65,12 @@ async function announce(arrival: Arrival): Promise<Outcome> {
     const { enabled, autoCleanup } = getBounceSettings()
     if (isShown || (enabled && autoCleanup === 'mark-read-archive' && item.structuralBounce)) return 'bounce'
   }
-  if (wouldRuleMove && (await guarded('[new-mail] rule check failed:', wouldRuleMove))) return 'rule-moves'
-  if (!notificationsAllowed(accountId, path)) return 'disabled'
+  const move = readRuleMove && (await guarded('[new-mail] rule check failed:', readRuleMove))
+  if (move) {
+    // What the user has filed where he wants to hear of new mail is told as if the server had filed it.
+    const { target, marksRead } = move
+    if (marksRead || !target || !notificationsAllowed(target.accountId, target.path)) return 'rule-moves'
+  } else if (!notificationsAllowed(accountId, path)) return 'disabled'
   if (!isBounce && !claim()) return 'already-announced'
   queueNotice(noticeOf(arrival))
   return 'queued'
