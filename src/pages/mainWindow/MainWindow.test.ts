@@ -157,6 +157,7 @@ test('in half of a usual screen, list and mail stand side by side', async () => 
 test('in the smallest window a chosen folder shows its list, and the header stays whole', async () => {
   const page = await pages.open({ answers, width: 760 })
   await page.click('button', 'Folders')
+  await page.until('document.querySelector("[role=treeitem]").offsetWidth > 200')
   await page.click('treeitem', 'All Drafts')
   await page.sees('heading', 'All Drafts')
   await page.press('Escape')
