@@ -9,6 +9,8 @@ import {
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 const SHORTEST_GUESSED_BEGINNING = 4
+/** Such as a year, which nobody writes as an amount. */
+const SHORT_NUMBER = /^\d{4,6}$/
 
 interface SearchTerms {
   /** What stood in double quotes. */
@@ -48,6 +50,8 @@ export function matchAll(terms: readonly string[][]): string {
 export interface SearchedTerms {
   /** What the index can find: phrases exactly, words by their beginning. */
   indexed: string[][]
+  /** The same without what may mean something else, such as "2 024" for "2024". */
+  asTyped: string[][]
   /** What only a search in the text itself finds: scripts without blanks between words are one long word to the index. */
   literal: string[]
 }
@@ -61,16 +65,19 @@ export function splitSearchTerms(
   // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
   const hasWords = WORD_CHARACTER.test(input)
   const isIndexed = (term: string) => !hasUnsegmentedScript(term) && (WORD_CHARACTER.test(term) || !hasWords)
+  const exact = phrases.filter(isIndexed).map(phrase => phrasesOf(phrase, ''))
+  const beginnings = words.filter(isIndexed).map(word => {
+    const forms = numberForms(word, words.join(' ')).flatMap(form => phrasesOf(form, '*'))
+    const typed = phrasesOf(word, '*')
+    const others = (otherForms.get(word) ?? []).map(form => `"${form}"`)
+    return {
+      asTyped: SHORT_NUMBER.test(word) ? typed : [...typed, ...forms],
+      all: [...typed, ...forms, ...others],
+    }
+  })
   return {
-    indexed: [
-      ...phrases.filter(isIndexed).map(phrase => phrasesOf(phrase, '')),
-      ...words
-        .filter(isIndexed)
-        .map(word => [
-          ...[word, ...numberForms(word, words.join(' '))].flatMap(form => phrasesOf(form, '*')),
-          ...(otherForms.get(word) ?? []).map(form => `"${form}"`),
-        ]),
-    ],
+    indexed: [...exact, ...beginnings.map(({ all }) => all)],
+    asTyped: [...exact, ...beginnings.map(({ asTyped }) => asTyped)],
     literal: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
   }
 }

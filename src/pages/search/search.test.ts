@@ -122,6 +122,15 @@ test('among the contacts that a search finds, no key means the mails behind them
   await shows('Choir')
 })
 
+test('a name that stands in no mail shows its contact, and not the mails with another ending', async () => {
+  await main.evaluate(`contactAPI.create({ name: 'Anna Choim', email: 'anna@example.com' })`)
+  await search('choim')
+  await main.until(`document.querySelector('.hit')?.textContent.includes('Anna Choim')`)
+  await main.sees('tab', 'Mail 1')
+  await main.click('button', 'Clear the search')
+  await shows('Choir')
+})
+
 test('where nothing is found, a button looks inside words; a search that is saved leaves its mail open', async () => {
   await search('orkshop')
   await main.click('button', 'Look inside words')

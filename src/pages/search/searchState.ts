@@ -41,6 +41,7 @@ interface StartedSearch {
   isEarly?: boolean
   unknown?: FirstPage['unknown']
   otherEndings?: boolean
+  noneAsTyped?: boolean
 }
 
 export const typedSearch = ref('')
@@ -168,7 +169,11 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     async loadPage(offset, limit) {
       const order = orderOf(criteria)
       if (offset > 0) return searchMailsPaged(view.criteria!, offset, limit, order)
-      const { mails, total, unknown, otherEndings } = await searchMailsFirstPage(criteria, limit, order)
+      const { mails, total, unknown, otherEndings, noneAsTyped } = await searchMailsFirstPage(
+        criteria,
+        limit,
+        order,
+      )
       counts.mail = total
       if (otherEndings !== view.criteria!.otherEndings) {
         view.criteria = { ...criteria, otherEndings }
@@ -179,7 +184,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
         isEarly => (started.isEarly = isEarly),
       )
       if (total === 0) await looked
-      Object.assign(started, { unknown, otherEndings })
+      Object.assign(started, { unknown, otherEndings, noneAsTyped })
       if (latest.value === started) showWhatWasFound(started)
       return mails
     },
@@ -235,10 +240,15 @@ async function isMuchMissing(readsTexts: boolean): Promise<boolean> {
   return totalPendingInDB > Math.max(100, totalMailCount / 50)
 }
 
-/** Nobody looks for files behind a list without mail, or for mail behind one without files. */
+/**
+ * Nobody looks for files behind a list without mail, or for mail behind one without files, or for a person behind mails
+ * with other words than the typed name.
+ */
 function showWhatWasFound(search: StartedSearch): void {
-  const { counts, criteria, tab } = search
-  if (counts.mail === undefined || counts[tab] !== 0 || !criteria.text) return
+  const { counts, criteria, tab, noneAsTyped } = search
+  if (counts.mail === undefined || !criteria.text) return
+  if (noneAsTyped && tab === 'mail' && counts.contact) search.tab = search.movedTo = 'contact'
+  if (counts[search.tab] !== 0) return
   const found = (['mail', 'contact', 'attachment'] as const).find(kind => counts[kind])
   if (found) search.tab = search.movedTo = found
 }

@@ -60,6 +60,8 @@ export interface FirstPage {
   total: number
   /** So few had the words as typed that those with other endings were looked for, too. */
   otherEndings?: boolean
+  /** All mails are among those with other endings. */
+  noneAsTyped?: boolean
   /** The folder or tag that was asked for and does not exist. */
   unknown?: { folder?: string; tag?: string }
 }

@@ -78,14 +78,17 @@ export function buildEntitySearch(
  * from Jonas.
  */
 export function fileMatchSql(terms: readonly string[][], bind: Bind, column = 'attachments_fts'): string {
+  const inName = `attachments_fts.${column} MATCH ${bind(terms.flat().join(' OR '))}`
+  return terms.length > 1 ? `${inName} AND ${inFileOrMailSql(terms, bind)}` : inName
+}
+
+/** Each of the terms stands in the file's name or in its mail. */
+export function inFileOrMailSql(terms: readonly string[][], bind: Bind): string {
   const matching = (index: string, phrases: string[]) =>
     `(SELECT rowid FROM ${index} WHERE ${index} MATCH ${bind(phrases.join(' OR '))})`
-  const others = terms.map(
-    phrases =>
-      `(src.id IN ${matching('attachments_fts', phrases)} OR src.mail_pid IN ${matching('mails_fts', phrases)})`,
-  )
-  const inName = `attachments_fts.${column} MATCH ${bind(terms.flat().join(' OR '))}`
-  return [inName, ...(terms.length > 1 ? others : [])].join(' AND ')
+  const inEither = (phrases: string[]) =>
+    `(src.id IN ${matching('attachments_fts', phrases)} OR src.mail_pid IN ${matching('mails_fts', phrases)})`
+  return terms.map(inEither).join(' AND ')
 }
 
 function scopeClauses(config: FTSConfig, excludeMailboxIds: string[], bind: Bind): string[] {

@@ -14,7 +14,7 @@ import {
 } from '../shared/searchTerms.ts'
 import type { FoundMail, SearchCriteria } from './channels.ts'
 import { buildCriteriaWhereParts, hasNoFilters, leftOutMailsSql, newParams } from './criteriaSql.ts'
-import { fileMatchSql } from './entityQueries.ts'
+import { fileMatchSql, inFileOrMailSql } from './entityQueries.ts'
 import { type Explanation, explainMatches } from './explanations.ts'
 import { bm25Sql, highestScore, oldestRival, recencyRankSql } from './ranking.ts'
 import {
@@ -39,8 +39,6 @@ const MOST_SCORED = 20_000
 /** Fewer matches are ranked at once; of more, first those that are no older than this. */
 const MOST_RANKED_AT_ONCE = 1_000
 const FIRST_RANKED_MS = 400 * 86_400_000
-/** So often more, a word as it was typed counts than each of its other forms. */
-const TYPED_BEFORE_OTHERS = 4
 /** Among the best matches, answers that only quote what was searched for come last. */
 const BEST_MATCHES = 60
 
@@ -60,20 +58,27 @@ function sizeSql(sign: '' | '-'): string {
 interface Match {
   pid: number
   date: number | null
+  /** 0 for one that only has a word with another ending, or a number that may mean something else. */
+  asTyped: number
   rank: number | null
   score: number | null
 }
 
-const BY_RANK = 'rank DESC, ifnull(m.date, 0) DESC, m.pid DESC'
+const BY_RANK = 'asTyped DESC, rank DESC, ifnull(m.date, 0) DESC, m.pid DESC'
 /** The same for what several statements have found. */
 const byRank = (a: Match, b: Match): number =>
-  (b.rank ?? -Infinity) - (a.rank ?? -Infinity) || Number(b.date) - Number(a.date) || b.pid - a.pid
+  b.asTyped - a.asTyped ||
+  (b.rank ?? -Infinity) - (a.rank ?? -Infinity) ||
+  Number(b.date) - Number(a.date) ||
+  b.pid - a.pid
 
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
 interface Plan {
   fromWhere: string
   params: object
   rank: string
+  /** Left out where all matches are as typed, or in an order that the user has chosen. */
+  asTyped?: string
   /** For an order by relevance. */
   score?: string
   /** The highest possible score, where it pays to rank only the newer matches. */
@@ -167,7 +172,7 @@ async function scan(
   for (let from = 0; from < (last ?? 0); from += portion) {
     if (signal?.aborted) return { matches: [], total: 0 }
     const found = await dbAsync.all<Match & { total: number }>(
-      `SELECT m.pid, m.date, ${rank} AS rank, NULL AS score, count(*) OVER () AS total ${fromWhere}
+      `SELECT m.pid, m.date, 1 AS asTyped, ${rank} AS rank, NULL AS score, count(*) OVER () AS total ${fromWhere}
          AND m.pid > @from AND m.pid <= @to
        ORDER BY ${BY_RANK} LIMIT @limit`,
       [{ ...params, limit, from, to: from + portion }],
@@ -214,7 +219,7 @@ export function mayHaveOtherEndings(criteria: SearchCriteria): boolean {
 /** Null for a text without any word. */
 async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOrder): Promise<Plan | null> {
   const { otherEndings } = criteria
-  const { indexed, literal } = splitSearchTerms(text)
+  const { indexed, asTyped, literal } = splitSearchTerms(text)
   const patterns = wordsOf(text).map(word => {
     const beginning = otherEndings && beginningOfForms(word)
     return new RegExp(termPattern(beginning || word), 'giu')
@@ -242,6 +247,9 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
     ...textExclusionClauses(criteria, 'inMatch', bind),
   ]
   const parts = [...buildCriteriaWhereParts(criteria, bind), ...rowParts]
+  const typed = new Set(asTyped.flatMap(phrases => [...phrases, ...phrases.map(wholeWord)]))
+  const hasOthers = order === 'best' && terms.flat().some(phrase => !typed.has(phrase))
+  const typedMatch = hasOthers ? matchSql(matchAll(asTyped), criteria, bind) : ''
   const score = bm25Sql(mailsFTSConfig)
   const rankOf = (bm25: string) =>
     isRanked
@@ -256,6 +264,7 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
         ? `SELECT count(*) AS count FROM mails_fts WHERE ${match} AND +rowid NOT IN (${leftOutMailsSql(bind)})`
         : undefined,
     rank: rankOf(score),
+    asTyped: hasOthers ? `m.pid IN (SELECT rowid FROM mails_fts WHERE ${typedMatch})` : undefined,
     mostScore: isRanked ? mostScore : undefined,
     params,
     score: isRanked ? score : undefined,
@@ -268,13 +277,13 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
     `+m.pid NOT IN (SELECT rowid FROM mails_fts WHERE ${match})`,
   ]
   const files = `
-    SELECT src.mail_pid, ${bm25Sql(attachmentsFTSConfig)}
+    SELECT src.mail_pid, ${hasOthers ? inFileOrMailSql(asTyped, bind) : 1}, ${bm25Sql(attachmentsFTSConfig)}
     FROM attachments_fts CROSS JOIN attachments src ON src.id = attachments_fts.rowid
     WHERE ${fileMatchSql(terms, bind, 'filename')} AND ${fileRowSql('src')}`
   const byFileName = await dbAsync.all<Match>(
-    `WITH files (pid, score) AS MATERIALIZED (${files}),
-       named AS (SELECT pid, min(score) AS score FROM files GROUP BY pid)
-     SELECT m.pid, m.date, ${rankOf('named.score')} AS rank, named.score
+    `WITH files (pid, asTyped, score) AS MATERIALIZED (${files}),
+       named AS (SELECT pid, max(asTyped) AS asTyped, min(score) AS score FROM files GROUP BY pid)
+     SELECT m.pid, m.date, named.asTyped, ${rankOf('named.score')} AS rank, named.score
      FROM named CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = named.pid
      WHERE ${conditions.join(' AND ')}`,
     [params],
@@ -288,6 +297,8 @@ const wordsOf = (text: string): string[] => {
   return [...phrases, ...words]
 }
 
+const wholeWord = (phrase: string): string => phrase.replace(/\*$/, '')
+
 /**
  * Leaves out the spellings that stand nowhere, and adds whole words, which are rarer than their beginnings and so rank
  * higher: "Mai" before "Mailand". What most mails hold scores almost nothing: the newest lead then, which spares the
@@ -299,7 +310,7 @@ async function weigh(
   { subjectOnly }: SearchCriteria,
 ): Promise<{ terms: string[][]; mostScore?: number; isCommon: boolean }> {
   const withWholeWords = typed.map((phrases, at) => [
-    ...new Set([...phrases.flatMap(phrase => [phrase, phrase.replace(/\*$/, '')]), ...wider[at]!]),
+    ...new Set([...phrases.flatMap(phrase => [phrase, wholeWord(phrase)]), ...wider[at]!]),
   ])
   const counts = await dbAsync.all<{ value: string; found: number; isFile: number }>(
     `SELECT value, (SELECT count(*) FROM mails_fts WHERE mails_fts.${subjectOnly ? 'subject' : 'mails_fts'} MATCH value) AS found,
@@ -309,15 +320,12 @@ async function weigh(
   )
   const known = new Map(counts.map(count => [count.value, count]))
   const foundBy = (phrase: string) => known.get(phrase)!.found
-  const terms = withWholeWords.map((phrases, at) => {
+  const terms = withWholeWords.map(phrases => {
     const used = phrases.filter(phrase => {
       const { found, isFile } = known.get(phrase)!
       return found + isFile > 0 && !(phrases.includes(`${phrase}*`) && found === foundBy(`${phrase}*`))
     })
-    if (used.length === 0) return [phrases[0]!]
-    const isOtherForm = (phrase: string) => wider[at]!.includes(phrase) && !typed[at]!.includes(phrase)
-    const asTyped = used.some(isOtherForm) ? used.filter(phrase => !isOtherForm(phrase)) : []
-    return [...used, ...Array.from({ length: TYPED_BEFORE_OTHERS }, () => asTyped).flat()]
+    return used.length > 0 ? used : [phrases[0]!]
   })
   const most = Math.min(...terms.map(phrases => phrases.reduce((sum, phrase) => sum + foundBy(phrase), 0)))
   if (most <= MOST_RANKED_AT_ONCE) return { terms, isCommon: false }
@@ -369,20 +377,20 @@ function scanOf(parts: string[], order: SearchOrder, index = ''): Pick<Plan, 'fr
  * the newer ones are ranked first, and of the older only those that could still get onto the page.
  */
 async function readMatches(
-  { fromWhere, params, rank, score = 'NULL', mostScore, byFileName = [] }: Plan,
+  { fromWhere, params, rank, asTyped = '1', score = 'NULL', mostScore, byFileName = [] }: Plan,
   limit: number,
 ): Promise<Match[]> {
   let since = mostScore && limit > 0 ? Date.now() - FIRST_RANKED_MS : 0
   for (;;) {
     const isNewer = since > 0 ? 'AND +mails_fts.rowid IN (SELECT pid FROM mails WHERE date >= @since)' : ''
     const found = await dbAsync.all<Match>(
-      `SELECT m.pid, m.date, ${rank} AS rank, ${score} AS score ${fromWhere} ${isNewer}
+      `SELECT m.pid, m.date, ${asTyped} AS asTyped, ${rank} AS rank, ${score} AS score ${fromWhere} ${isNewer}
        ORDER BY ${BY_RANK} LIMIT @limit`,
       [{ ...params, limit, since }],
       LANE,
     )
     const needed =
-      since > 0 && found.length === limit
+      since > 0 && found.length === limit && found.at(-1)!.asTyped
         ? oldestRival(
             { score: found.at(-1)!.score!, date: found.at(-1)!.date },
             mostScore!,
@@ -401,7 +409,8 @@ async function readPage(plan: Plan, offset: number, limit: number): Promise<Foun
   const best = ranksQuotes ? matches.splice(0, BEST_MATCHES) : []
   const explained = await explainMatches(best, plan.patterns)
   const quotes = ({ pid }: Match) => Number(explained.get(pid)?.only_quotes ?? false)
-  const page = [...best.sort((a, b) => quotes(a) - quotes(b)), ...matches].slice(offset, offset + limit)
+  const inOrder = best.sort((a, b) => b.asTyped - a.asTyped || quotes(a) - quotes(b))
+  const page = [...inOrder, ...matches].slice(offset, offset + limit)
   return readFound(plan, page, offset, explained)
 }
 

@@ -43,7 +43,8 @@ function searchForPage(page: object, criteria: SearchCriteria, limit?: number, o
     if (isShort && mayHaveOtherEndings(criteria)) {
       const wider = await searchMailsFirstPage({ ...criteria, otherEndings: true }, limit, order, signal)
       const isFlood = page.total > 0 && wider.total > MOST_BEHIND_FOUND
-      if (wider.total > page.total && !isFlood) return { ...wider, otherEndings: true }
+      if (wider.total > page.total && !isFlood)
+        return { ...wider, otherEndings: true, noneAsTyped: page.total === 0 }
     }
     return page.total > 0 ? page : { ...page, unknown: unknownNameIn(criteria) }
   })

@@ -313,6 +313,20 @@ test('where few mails have a word as it was typed, those with other endings foll
   db.exec('DELETE FROM mails WHERE pid >= 300')
 })
 
+test('hits as typed stand before those with another ending, a year before the same digits in thousands', async () => {
+  const firstPage = async (text: string) => {
+    const found = await queryRequests['search-mails-first-page']({ page: {} } as never, { text }, 5)
+    return found.mails.map(({ pid }) => pid)
+  }
+  const long = 'And much more of it. '.repeat(200)
+  storeMail(300, { subject: 'Old', body_search_text: `${long} Laternen 2024`, date: day(1) })
+  for (const pid of [301, 302])
+    storeMail(pid, { subject: 'Laterne 2,024', body_search_text: 'Laterne', date: day(20) })
+  assert.deepEqual(await firstPage('Laternen'), [300, 302, 301])
+  assert.deepEqual(await firstPage('2024'), [300, 302, 301])
+  db.exec('DELETE FROM mails WHERE pid >= 300')
+})
+
 test('a number is found however it is grouped, here or there', async () => {
   const texts = ['Total: 1.284,60', 'Total 1284,60', 'DE89 3704 0044 0532 0130 00', 'DE89370400440532013000']
   const phones = ['Call 030 123 45 67', 'Call 0301234567', 'Call (030) 123-4567']
