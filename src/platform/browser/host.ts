@@ -42,12 +42,19 @@ const ANSWERS_WITHIN_MS = 90_000
 /** Once it answers, its first window is there; on a slow computer it takes longer. */
 const SHOWS_WINDOW_WITHIN_MS = 1_000
 const GIVES_WINDOW_WITHIN_MS = 30_000
+const LISTEN_STEP_MS = 1_000
 /** A page that is only busy answers within it, and another window opens the next all the same. */
 const ANSWER_TIMEOUT_MS = 1_000
 /** Somebody may be waiting for this very window, which can open without that. */
 const PREPARE_TIMEOUT_MS = 5_000
 /** A page that hangs must not keep the next window closed. */
 const RELEASE_TIMEOUT_MS = 15_000
+
+/** While the keyring asks, this process stands still and hears nothing of the browser: that time must not count. */
+export async function listenFor(ms: number): Promise<void> {
+  for (let listened = 0; listened < ms; listened += LISTEN_STEP_MS)
+    await delay(LISTEN_STEP_MS, null, { ref: false })
+}
 
 /** A policy may let the app see the windows, but not enter them. */
 async function hasClosedTab(connection: BrowserConnection): Promise<boolean> {
@@ -221,15 +228,14 @@ export class BrowserHost extends Emitter<HostEvents> {
       : connection.call('Target.setAutoAttach', AUTO_ATTACH)
     // What it then said about itself tells more than the broken pipe.
     ready.catch(() => {})
-    const wait = (ms: number) => delay(ms, null, { ref: false })
     const withheld = ready
-      .then(() => wait(SHOWS_WINDOW_WITHIN_MS))
+      .then(() => listenFor(SHOWS_WINDOW_WITHIN_MS))
       .then(() => hasClosedTab(connection))
-      .then(isClosed => isClosed || wait(GIVES_WINDOW_WITHIN_MS))
-      .catch(() => wait(ANSWERS_WITHIN_MS))
+      .then((isClosed): unknown => isClosed || listenFor(GIVES_WINDOW_WITHIN_MS))
+      .catch(() => listenFor(ANSWERS_WITHIN_MS))
     const isForbidden = await Promise.race([
       (options.startPage ? firstWindow.promise : ready).then(() => false),
-      Promise.race([running.forbidden, withheld, wait(ANSWERS_WITHIN_MS)]).then(() => true),
+      Promise.race([running.forbidden, withheld, listenFor(ANSWERS_WITHIN_MS)]).then(() => true),
       running.ended.then(lastWords => {
         throw new NoWindowsError(
           lastWords.includes('is not a snap cgroup')

@@ -10,6 +10,7 @@ import { eventually } from '#test/pages/hands.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '#test/servers/display.ts'
 import { privateFolder, startProcess } from '#test/servers/process.ts'
 import { type SessionBus, startSessionBus } from '#test/servers/sessionBus.ts'
+import { listenFor } from './host.ts'
 
 const START_MS = 20_000
 
@@ -89,6 +90,13 @@ test('where a policy forbids a browser to draw the windows, the next one does, o
   const app = start(profile, { PATH: `${folder}:${process.env.PATH}` })
   t.after(() => app.stop())
   await app.says('ready')
+})
+
+test('what a browser says while the keyring keeps the app waiting is heard before its time is over', async () => {
+  const { stdout } = spawn('echo', ['ready'], { stdio: ['ignore', 'pipe', 'ignore'] })
+  const first = Promise.race([once(stdout, 'data').then(String), listenFor(2_000)])
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2_500)
+  assert.equal(await first, 'ready\n')
 })
 
 test('a second start hands its arguments to the first, and a killed one blocks nobody', async t => {
