@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { appearance } from './appearance.ts'
 import { findAppFolder, isBundled } from './browser/appFolder.ts'
 import { appEvents, pathOf, setUserData } from './browser/appState.ts'
 import { describeFirstWindow, windowBrowser } from './browser/browsers.ts'
+import { findBrowser } from './browser/findBrowser.ts'
 import { exit, leaveWithoutWindows, quit } from './browser/lifecycle.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import { commandLine } from './browser/switches.ts'
@@ -28,6 +29,12 @@ export const app: App = {
   getPath: pathOf,
   setPath: (_, path) => setUserData(path),
   getLocale: systemLocale,
+  async readBrowserVersion() {
+    const { product } = await windowBrowser.targets[0]!.connection.call<{ product: string }>(
+      'Browser.getVersion',
+    )
+    return `${basename(findBrowser() ?? '')} (${product})`
+  },
   commandLine,
 
   startBrowser(firstWindow = {}) {

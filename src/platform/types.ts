@@ -60,6 +60,8 @@ export interface App extends Events<AppEvents> {
   setPath(name: 'userData', path: string): void
   /** The system's locale, such as "de-AT". */
   getLocale(): string
+  /** Of the one that draws the windows; throws while there is none. */
+  readBrowserVersion(): Promise<string>
   /** Switches handed to the browser; they count only before the app is ready. */
   readonly commandLine: {
     append(name: string, value?: string): void

@@ -66,6 +66,11 @@ async function exportReport(): Promise<Saved> {
       platform: process.platform,
       arch: process.arch,
       osVersion: release(),
+      browser: await guarded(
+        'feedback:export-diagnostic browser failed:',
+        () => app.readBrowserVersion(),
+        'unknown',
+      ),
       locale: app.getLocale() || 'unknown',
     },
     appSettings: isRecord(appSettings) ? scrub(appSettings, '') : null,

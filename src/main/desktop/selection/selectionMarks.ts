@@ -1,5 +1,6 @@
 import { setFlagColor } from '#main/actions/flags/flagColor.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
+import { noteRead } from '#main/actions/move/readBeforeMove.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -44,8 +45,10 @@ export async function applyFlagColorForSelection(
 }
 
 export async function applySeenState(state: 'seen' | 'unseen', selection: SelectionItem[]): Promise<void> {
-  const kept = inOwnFolders('applySeenState', selection)
-  if (kept.length > 0) await writeReadState(pidsOf(kept), state === 'seen')
+  const kept = pidsOf(inOwnFolders('applySeenState', selection))
+  if (kept.length === 0) return
+  if (state === 'seen') noteRead(kept)
+  await writeReadState(kept, state === 'seen')
 }
 
 /** `conversationPids` stand for their whole conversations, in every folder of the account. */
