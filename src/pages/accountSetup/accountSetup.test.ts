@@ -244,6 +244,33 @@ test('what a provider wants is said at once, also for a domain whose mail it tak
   }
 })
 
+test('a password that is being typed while its field goes ends in no other, and presses nothing', async () => {
+  const found = Promise.withResolvers<string[]>()
+  const page = await openSetup({
+    'autodiscover:mail-exchangers': () => found.promise,
+    'oauth:microsoft:start': () => ({ ok: false, error: 'No' }),
+  })
+  const type = async (letters: string[]) => {
+    for (const letter of letters) await page.press(letter)
+  }
+  const focused = () => page.evaluate('document.activeElement.type')
+  await page.press('Tab')
+  await type(['a', 'b'])
+  found.resolve(['a.mail.protection.outlook.com'])
+  await page.sees('button', 'Sign in at Microsoft')
+  await type(['c', 'Space', 'd', 'Enter'])
+  const fields = '[...document.querySelectorAll("input")].map(field => field.value)'
+  assert.deepEqual(await page.evaluate(fields), ['', 'mara@studio.example'])
+  assert.deepEqual([await focused(), page.sent('oauth:microsoft:start')], ['submit', []])
+  await page.press('Enter')
+  await page.shows('No')
+  assert.equal(page.sent('oauth:microsoft:start').length, 1)
+
+  await page.evaluate(`(field => { field.focus(); field.remove() })(document.querySelector('[type=email]'))`)
+  assert.equal(await focused(), 'button')
+  await page.close()
+})
+
 test('a pasted app password goes without its blanks', async () => {
   const page = await openSetup(withoutRegistrations, 'mara@gmail.com')
   await page.fill('Password', 'abcd efgh ijkl mnop')
