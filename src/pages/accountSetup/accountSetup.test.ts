@@ -91,7 +91,7 @@ test('a server that offers STARTTLS alone is found', async () => {
   await page.close()
 })
 
-test('a hoster that has certificates for its own names alone is reached under the one that they name', async () => {
+test('a hoster that has certificates for its own names alone is reached under the one that they name, if the user knows it', async () => {
   const certified = 'server12.host.example'
   const certificateNames = ['*.host.example', certified]
   const page = await openSetup({
@@ -106,6 +106,13 @@ test('a hoster that has certificates for its own names alone is reached under th
   await page.press('Enter')
   await page.click('button', 'Change server name')
   await page.click('button', 'Continue')
+  // In a stranger's network anybody may have answered.
+  await page.sees('dialog', `Send your password to ${certified}?`)
+  await page.press('Enter')
+  await page.shows(`Without your password, ${certified} can’t be tried.`)
+  assert.equal(page.sent('test-imap-connection-verbose').length, 1)
+  await page.click('button', 'Continue')
+  await page.click('button', 'Send')
   await page.finishes()
   const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
   assert.partialDeepStrictEqual(credentials, {

@@ -52,7 +52,7 @@ export async function* findServers(
   }
   // Where nobody answers at all, each of them takes its whole time.
   const described = discover()
-  const isOwn = (host: string) => `.${host}`.endsWith(`.${domain}`)
+  const isOwn = (host: string) => isInDomain(host, domain)
   const hosters = exchangers.filter(host => !isOwn(host)).flatMap(serversOfHoster)
   const reached = window.autodiscover.reach(hosters.map(({ incoming }) => incoming))
 
@@ -72,6 +72,8 @@ export async function* findServers(
   if (!answer?.ok || answer.source === 'heuristic') return
   yield [{ provider: 'exchange', incoming: answer.incoming, outgoing: [answer.outgoing] }]
 }
+
+export const isInDomain = (host: string, domain: string) => `.${host}`.endsWith(`.${domain}`)
 
 /** The names that mail servers mostly have. */
 function serversIn(domain: string): MailServers[] {

@@ -17,6 +17,7 @@ import {
   type ConsentQuestion,
   enteredServers,
   findServers,
+  isInDomain,
   type MailServers,
   providerBehind,
 } from './findServers.ts'
@@ -111,6 +112,8 @@ export function useAccountSetup(finished: (address: string) => void) {
   let running = new AbortController()
   /** The user did not want it to get his password. */
   let refusedHost: string | undefined
+  /** Stands in the form because the server that answered named it, and in a stranger's network that can be anybody's. */
+  let certifiedHost = ''
 
   watch([() => form.email, chosenWay], clearErrors)
   watch(domain, () => {
@@ -190,6 +193,8 @@ export function useAccountSetup(finished: (address: string) => void) {
   }
 
   async function setUp(signal: AbortSignal): Promise<boolean> {
+    if (step.value === 'servers' && !(await mayTryCertifiedHost())) return false
+    signal.throwIfAborted()
     let secrets: SubmittedCredentials = {}
     const chosen = way.value
     if (chosen !== 'password') {
@@ -205,6 +210,18 @@ export function useAccountSetup(finished: (address: string) => void) {
     if (!incoming) return false
     const both = await firstThatWorks('outgoing', [[incoming.servers]], incoming.credentials, signal)
     return both !== null && save(both.credentials, signal)
+  }
+
+  async function mayTryCertifiedHost(): Promise<boolean> {
+    const host = certifiedHost
+    const isEntered = [form.incoming, form.outgoing].some(server => server.host.trim() === host)
+    if (!host || !isEntered || isInDomain(host, domain.value)) return true
+    if (await agree({ host, reason: 'credentials' })) {
+      certifiedHost = ''
+      return true
+    }
+    errors.general = t('accountWizard.notTried', { host })
+    return false
   }
 
   /** Those of each list are asked at once, and the next list only when none of them has the mailbox. */
@@ -375,6 +392,7 @@ export function useAccountSetup(finished: (address: string) => void) {
     const wasGuessed = step.value === 'address' && !provider.value
     const certified = wasGuessed && failure.certificateNames?.find(name => !name.startsWith('*'))
     enterServers()
+    certifiedHost = certified || ''
     form[side].host = certified || host
     if (certified && side === 'incoming') form.outgoing.host = certified
   }
