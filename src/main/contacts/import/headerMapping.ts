@@ -5,12 +5,11 @@ import { mainAddressOf, valuesOfCell } from '../shared/importedAddress.ts'
 import { isContactLinkKind } from '../shared/linkKinds.ts'
 import { contactLinksFromCell, importedContactLink, mergeContactLinks } from '../shared/links.ts'
 import type { Mapping, SourceRow } from './channels.ts'
-import { FORMAT_MAPS, FUZZY_RULES, GIVEN_NAME } from './knownColumns.ts'
+import { FORMAT_MAPS, FUZZY_RULES, type NamePart, namePartsOf } from './knownColumns.ts'
 import { pickContactGroup } from './readers/contactFile.ts'
 
 const MIN_SCORE = 2
 const CATEGORY_LIST_COLUMNS = ['categories', 'kategorien', 'group membership', 'labels']
-const FULL_NAME_COLUMN = /^(name|cn|full.*name|display.*name|navn|namn|naam|nimi|név|nom|nume)$/
 
 /** A field that no cell filled is absent, so that an existing contact keeps its value. */
 export interface CanonicalRow
@@ -48,7 +47,9 @@ export function detectMapping(headers: string[]): { mapping: Mapping; detectedFo
 
 /** Beside the layout's own column for a number, a column such as "Straße privat" or "Private" holds none. */
 function fuzzyMatch(key: string, layoutTargets: (string | undefined)[]): string {
-  const target = FUZZY_RULES.find(([pattern]) => pattern.test(key))?.[1] ?? 'ignore'
+  const target =
+    FUZZY_RULES.find(([pattern]) => pattern.test(key))?.[1] ??
+    (namePartsOf(key).length > 0 ? 'name' : 'ignore')
   const isFalsePhone =
     target.startsWith('phone_') && layoutTargets.includes(target) && !/phone|tel|mobil|cell|handy/.test(key)
   return isFalsePhone ? 'ignore' : target
@@ -91,15 +92,29 @@ function groupOf(column: string, value: string): string | undefined {
  * often begin with the surname, but greetings and the sender's line take the first word for the first name.
  */
 function joinNameParts(cells: NameCell[]): string {
-  const [full] = cells
-    .filter(({ column }) => FULL_NAME_COLUMN.test(normalizeHeaderKey(column)))
-    .sort((a, b) => b.value.length - a.value.length)
-  const wordsOf = ({ value }: NameCell) => value.split(/[\s,]+/)
-  const known = full ? wordsOf(full) : []
-  const isGiven = ({ column }: NameCell) => GIVEN_NAME.test(normalizeHeaderKey(column))
-  return cells
-    .filter(cell => cell === full || wordsOf(cell).some(word => !known.includes(word)))
-    .sort((a, b) => Number(isGiven(b)) - Number(isGiven(a)))
+  const parts = cells.map(({ column, value }) => {
+    const held = namePartsOf(normalizeHeaderKey(column))
+    const part = new Set(held).size > 1 ? 'any' : held[0]
+    return { part, value: part === 'any' ? inSpokenOrder(held, value) : value }
+  })
+  const has = (wanted: NamePart) => parts.some(({ part }) => part === wanted)
+  const [full] = parts.filter(({ part }) => part === 'any').sort((a, b) => b.value.length - a.value.length)
+  const wordsOf = (value: string) => value.split(/[\s,]+/)
+  const known = full ? wordsOf(full.value) : []
+  // A "Name" beside a "Surname" is the first one, and beside a "Vorname" the last.
+  const inFront = has('surname') && !has('given') ? 'any' : 'given'
+  const placeOf = ({ part }: (typeof parts)[number]) => (part === inFront ? 0 : part === 'infix' ? 1 : 2)
+  return parts
+    .filter(one => one === full || wordsOf(one.value).some(word => !known.includes(word)))
+    .sort((a, b) => placeOf(a) - placeOf(b))
     .map(({ value }) => value.replace(/\s+/g, ' '))
     .join(' ')
+}
+
+/** "Huber Anna" in a column "Name, Vorname". Where more words than two come without a comma, nobody can tell them apart. */
+function inSpokenOrder(held: NamePart[], value: string): string {
+  const order: NamePart[] = ['given', 'infix', 'any', 'surname']
+  const [first, second, ...more] = value.split(value.includes(',') ? /\s*,\s*/ : /\s+/)
+  const isTurned = order.indexOf(held[0]!) > order.indexOf(held.at(-1)!)
+  return isTurned && second && more.length === 0 ? `${second} ${first}` : value
 }

@@ -16,7 +16,7 @@ import { startWebService, type WebRequest } from '#test/servers/webService.ts'
 import { isEmailBlocked } from '../blockedCache.ts'
 import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
 import type { CommitRequest, FetchedBook, SourceRow } from './channels.ts'
-import { applyMapping } from './headerMapping.ts'
+import { applyMapping, detectMapping } from './headerMapping.ts'
 import { parseVcfString } from './readers/vcard.ts'
 
 const database = openTestDatabase()
@@ -206,6 +206,30 @@ test('a name is joined from its parts, and never said twice', () => {
   ]
   for (const [row, name] of cases)
     assert.equal(applyMapping(row, Object.fromEntries(Object.keys(row).map(key => [key, 'name']))).name, name)
+})
+
+test('lists of clubs, schools and offices give first name and surname, however they name and order them', () => {
+  const cases: [header: string, row: string, name: string][] = [
+    ['Surname;Name', 'Farrugia;Theresa', 'Theresa Farrugia'],
+    ['Surname;First names', 'Farrugia;Theresa Maria', 'Theresa Maria Farrugia'],
+    ['Last;First', 'Farrugia;Theresa', 'Theresa Farrugia'],
+    ['last_name;first_name', 'Farrugia;Theresa', 'Theresa Farrugia'],
+    ['Last, First', 'Farrugia, Theresa', 'Theresa Farrugia'],
+    ['SN;Member name;Last contact', '1;Theresa Farrugia;May', 'Theresa Farrugia'],
+    ['Name;Vorname(n)', 'Huber;Anna', 'Anna Huber'],
+    ['Nom et prénom', 'Dupont Anne', 'Anne Dupont'],
+    ['Cognome;Nome', 'Rossi;Anna', 'Anna Rossi'],
+    ['Apellido paterno;Apellido materno;Nombre', 'García;Márquez;Ana', 'Ana García Márquez'],
+    ['Apellidos y nombre', 'García Márquez Ana', 'García Márquez Ana'],
+    ['Achternaam;Tussenvoegsel;Voornaam', 'Berg;van der;Anna', 'Anna van der Berg'],
+    ['Imię i nazwisko', 'Anna Nowak', 'Anna Nowak'],
+    ['Vezetéknév;Keresztnév', 'Nagy;János', 'Nagy János'],
+  ]
+  for (const [header, row, name] of cases) {
+    const columns = header.split(';')
+    const cells = Object.fromEntries(row.split(';').map((cell, at) => [columns[at], cell]))
+    assert.equal(applyMapping(cells, detectMapping(columns).mapping).name, name, header)
+  }
 })
 
 test('a file that is none of its kind is refused', async () => {

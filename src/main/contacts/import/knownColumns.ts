@@ -103,9 +103,36 @@ export const FORMAT_MAPS: Record<string, Record<string, string[]>> = {
   },
 }
 
-/** First names, in all languages of the app that put them in front. */
-export const GIVEN_NAME =
-  /^((first|given) ?name|(fore|vor|ruf)name|pr[eé]noms?|voornaam|fornavn|förnamn|etunimi|imię|jméno|nombres?|nome|prenume|adı?|име|ім.я)$/
+/** The words that columns for people's names consist of, in all languages of the app, by the part of the name. */
+const NAME_WORDS = {
+  given:
+    /^(first|(first|given|fore|christian)names?|(vor|ruf)namen?|pr[eé]noms?|(voor|roep)na(am|men)|fornavne?|förnamn|tilltalsnamn|etunim(i|et)|imi(ę|ona)|prenume(le)?)$/,
+  /** Dutch registers list "van der" by itself. */
+  infix: /^(tussen|voor)voegsels?$/,
+  /** A first name beside a surname, and otherwise the whole name or a surname. */
+  any: /^(cn|(full|display)?names?|navn|namn|naam|nimi|név|nom|nome|nombres?|nume(le)?|jméno|adı?|име|им.|ім.я)$/,
+  /** Hungarian first names stay behind the surname. */
+  surname:
+    /^(last|surnames?|(last|family)names?|(nach|zu|familien)namen?|achterna(am|men)|efternavn|etternavn|efternamn|sukunimi|cognome|apellidos?|apelidos?|sobrenomes?|nazwisk[oa]|příjmení|(vezeték|család|kereszt|utó)név|soyadı?|фамилия|прізвище)$/,
+}
+const FILLER =
+  /^(and|und|et|e|y|i|og|och|en|ja|a|ve|și|şi|és|и|та|de|[sn]|famille|familie|família|complet[oa]?|propri?o|próprio|křestní|pila|primer|segundo|paterno|materno)$/
+
+export type NamePart = keyof typeof NAME_WORDS
+
+/** Which parts of a name a column says it holds, in its order, such as "Last, First" or "Nom et prénom"; none for others. */
+export function namePartsOf(header: string): NamePart[] {
+  const words = header
+    .replace(/^(contact|member|student|pupil|parent|customer|client|billing) (?=.*name)/, '')
+    .replace(/\b(first|given|christian|last|family|full|display)[ _]name/g, '$1name')
+    .replace(/(apellido) ?[12]$/, '$1')
+    .split(/[^\p{L}'’ʼ]+/u)
+    .filter(word => word && !FILLER.test(word))
+  const parts = words.map(word =>
+    (Object.keys(NAME_WORDS) as NamePart[]).find(part => NAME_WORDS[part].test(word)),
+  )
+  return parts.every(part => part !== undefined) ? parts : []
+}
 
 /** For the columns that the layout does not name; the first match counts. */
 export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
@@ -147,17 +174,10 @@ export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
   [/home.*phone|private.*phone|privat/, 'phone_private'],
   [/^(org|organization|company|firma)$/, 'company'],
   [/^(group|kategorien|categories|tag)/, 'contact_group'],
-  [/^(name|full.*name|display.*name)$/, 'name'],
   // The same words in the languages of the app.
   [
     /^((adresse?|adres|adresă de|indirizzo|endereço de|dirección de) )?(e-?mail|mail|e-?posta?|courriel|correo( electrónico)?|posta elettronica|correio eletr[óô]nico|sähköposti|електронна (пошта|поща)|имейл)(ová)?[- ]?(adress?e?|adres[ai]?|osoite|cím|адрес)?$/,
     'email',
-  ],
-  [GIVEN_NAME, 'name'],
-  [/^(navn|namn|naam|nimi|név|nom|nume|keresztnév|utónév)$|^nom(br)?e? (completo?|de famille)$/, 'name'],
-  [
-    /(surname|(last|family) ?name|(nach|zu|familien)name|achternaam|efternavn|etternavn|efternamn|sukunimi|cognome|apellidos?|apelido|sobrenome|nazwisko|příjmení|(vezeték|család)név|soyadı?|фамилия|прізвище)$/,
-    'name',
   ],
   [/mobil|mobiel|m[oó]v[ei]l|portable|celular|komórk|matkapuhelin|^cep\b|мобил|мобіл/, 'phone_mobile'],
   [
