@@ -110,6 +110,23 @@ test('new mail and rebuilt conversations move neither the selection nor the rows
   assert.deepEqual(await page.evaluate(place), before)
 })
 
+test('when all rows in sight are deleted, the list goes on at the row behind them', async t => {
+  const page = await openWith(t, mailsUpTo(400), {
+    'move-messages-to-trash-mailbox': () => new Promise(() => {}),
+  })
+  await page.press('ArrowDown')
+  await page.press('ArrowDown')
+  for (let times = 0; times < 3; times++) await page.press('Shift+PageDown')
+  const selected = await page.evaluate<number>(
+    'document.querySelector(".mail-list .cursor").ariaPosInSet - 1',
+  )
+  await page.press('Delete')
+  await page.selects(String(selected + 2))
+  await page.until(`(({ left, top }) =>
+    document.elementFromPoint(left + 50, top + 5).closest('.row')?.matches('[aria-selected=true]')
+  )(document.querySelector('.mail-list').getBoundingClientRect())`)
+})
+
 test('of two selected mails, the one that is left when the other goes by itself is not opened by that', async t => {
   const mails = mailsUpTo(3)
   const page = await openWith(t, mails)
