@@ -32,7 +32,8 @@ export interface AppMessages {
 }
 
 export interface AppEvents {
-  'compose:save-for-quit': (request: { requestId: string }) => void
+  /** `mayStay`: the app goes on if something can't be saved. */
+  'compose:save-for-quit': (request: { requestId: string; mayStay?: boolean }) => void
   'shortcuts-settings-changed': () => void
   'updates:state': (message: UpdateMessage) => void
   'trigger-iframe-copy': () => void

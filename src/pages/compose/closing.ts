@@ -1,7 +1,7 @@
 import { nextTick, watch } from 'vue'
 import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
-import { mail, origin, phase } from './composition.ts'
+import { editor, mail, origin, phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
 import { senderSettled } from './opening.ts'
@@ -23,10 +23,18 @@ export function guardClosing(commitFields: () => void): void {
     if (!holdsMail || (isSavedForQuit && !draft.isChanged)) return
     event.preventDefault()
     // A page cannot close itself from within this event.
-    if (phase.value === 'writing') setTimeout(() => settled().then(saveAndClose))
+    if (phase.value === 'writing') setTimeout(askToClose)
   })
-  window.windowAPI.onSaveForQuit(async () => {
+  async function askToClose(): Promise<void> {
+    const wasInText = document.activeElement instanceof HTMLIFrameElement
     await settled()
+    await saveAndClose()
+    // The browser gives the focus back to no frame, and the next key would press Send.
+    if (wasInText && phase.value === 'writing') editor.value?.focus()
+  }
+  window.windowAPI.onSaveForQuit(async mayStay => {
+    await settled()
+    if (mayStay) return draft.save()
     const saving = draft.saveForGood()
     await senderSettled()
     // The quit sends what is in the outbox. A mail on its way there would stay behind as a draft.

@@ -49,12 +49,12 @@ function windowGroup({ request, message, subscription }: Calls, pathOfFile: (fil
       needsAccountSetup(callback)
     },
 
-    /** The app is about to end: `save` returns whether everything is saved. */
-    onSaveForQuit(save: () => unknown) {
-      return saveForQuit(async ({ requestId }) => {
+    /** The app is about to end: `save` returns whether everything is saved. With `mayStay` the app goes on if it is not. */
+    onSaveForQuit(save: (mayStay: boolean) => unknown) {
+      return saveForQuit(async ({ requestId, mayStay }) => {
         let saved = false
         try {
-          saved = Boolean(await save())
+          saved = Boolean(await save(mayStay === true))
         } catch {
           // Not saved; the page has told its user why.
         }

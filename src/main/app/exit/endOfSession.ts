@@ -11,9 +11,15 @@ import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
 import { leaveUpdateForLater } from '../updates/autoUpdates.ts'
 
-/** The system ends its programs by a signal or tells them before; both count as a quit by the user. Windows does neither. */
+let hasBegun = false
+
+/** Nobody can be asked any more. */
+export const isSessionEnding = (): boolean => hasBegun
+
+/** The system ends its programs by a signal or tells them before; both end the app as a quit does. Windows does neither. */
 export function followEndOfSession(): void {
   const leave = () => {
+    hasBegun = true
     leaveUpdateForLater()
     app.quit()
   }

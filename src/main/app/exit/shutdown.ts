@@ -1,14 +1,18 @@
 import { discardPlainCopies, discardSealedPreviews } from '#main/attachments/PreviewFiles.ts'
+import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
+import { beginTeardown, finishTeardown, getExitPhase, isLeaving } from '#main/runtime/exitState.ts'
 import { saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
 import { announceWaitingAtQuit } from '#main/sending/outbox/outboxNotices.ts'
 import { app } from '#platform/app.ts'
-import type { Preventable } from '#platform/types.ts'
+import type { AppWindow, Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit } from '../updates/autoUpdates.ts'
+import { isSessionEnding } from './endOfSession.ts'
 import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit, within } from './teardown.ts'
+import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 const HARD_EXIT_MS = 30_000
 const OUTBOX_FLUSH_MS = 6_000
@@ -17,6 +21,25 @@ const OUTBOX_FLUSH_MS = 6_000
 export function handleBeforeQuit(event: Preventable): void {
   if (getExitPhase() === 'done') return
   event.preventDefault()
+  const letters = isLeaving() || isSessionEnding() ? [] : openComposeWindows()
+  // Behind the lock nobody would see the question.
+  if (letters.length === 0 || isAppLocked()) leave()
+  else void keepUnsavedLetter(letters).then(isKept => isKept || leave())
+}
+
+/** On a full disk, a letter would be lost with its window. That one then asks as if it alone were closed, and the app stays. */
+async function keepUnsavedLetter(letters: AppWindow[]): Promise<boolean> {
+  const answers = await flushComposeWindowsForExit(letters, { mayStay: true })
+  const unsaved = letters.find(window => answers.get(window) === false && !window.isDestroyed())
+  if (!unsaved || isSessionEnding()) return false
+  if (unsaved.isMinimized()) unsaved.restore()
+  unsaved.show()
+  unsaved.focus()
+  unsaved.close()
+  return true
+}
+
+function leave(): void {
   if (!beginTeardown()) return
   // First of all: from here on nobody else ends the app, so whatever fails must not keep it open.
   const hardExit = setTimeout(() => {

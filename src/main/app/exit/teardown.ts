@@ -62,10 +62,10 @@ export async function saveWindowsForExit(): Promise<void> {
     .filter(window => !window.page.isLoading())
   const [answers] = await Promise.all([
     flushComposeWindowsForExit(composeWindows),
-    settingsWindow && flushComposeWindowsForExit([settingsWindow], OTHERS_SAVE_MS),
-    flushComposeWindowsForExit(readingWindows, OTHERS_SAVE_MS),
+    settingsWindow && flushComposeWindowsForExit([settingsWindow], { timeoutMs: OTHERS_SAVE_MS }),
+    flushComposeWindowsForExit(readingWindows, { timeoutMs: OTHERS_SAVE_MS }),
   ])
-  composeSavesConfirmed = answers >= composeWindows.length
+  composeSavesConfirmed = answers.size >= composeWindows.length
   // A page that no longer answers has handed over what it held.
   if (!composeSavesConfirmed) composeWindows.forEach(saveHeldDraftOf)
 }
