@@ -12,6 +12,7 @@ import { onScopeDispose, shallowRef } from 'vue'
  * - `tabStickyPids`, beside them: read in the list of the unread ones, where they stay until another list is opened. One
  *   that is then moved away is kept as a row that `hasLeft`.
  * - `leftRows` and `comingRows` (`mainWindow/list/selection.ts`): what was selected of the first two.
+ * - `filed`: what the last commands moved, in sight or not, and what they left in the same rows.
  */
 
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
@@ -26,6 +27,14 @@ export async function whileReturning<T>(pids: readonly number[], takeBack: () =>
   } finally {
     returningPids.value = new Set()
   }
+}
+
+/** Since the user last chose a row. What stays there, such as his own answers, is not meant by the next key. */
+export const filed = { gone: new Set<number>(), left: new Set<number>() }
+
+export function forgetFiled(): void {
+  filed.gone.clear()
+  filed.left.clear()
 }
 
 const SLOW_MOVE_MS = 1000

@@ -11,7 +11,7 @@ import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { leavingPids, markLeaving, returningPids, settleLeaving } from './leavingMails.ts'
+import { filed, leavingPids, markLeaving, returningPids, settleLeaving } from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { findMoved, noteMovesInSight } from './movesInSight.ts'
 import { readAgain } from './readAgain.ts'
@@ -213,6 +213,7 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   const leaving = leavingPids.value.difference(returningPids.value)
   const staysBehind = stayingMails(target)
   const goes = (mail: MailSummary) => takes(mail) && !leaving.has(mail.pid) && !staysBehind(mail)
+  for (const mail of target.mails) filed[staysBehind(mail) ? 'left' : 'gone'].add(mail.pid)
   const leavesList = isDeletion || !target.keepsMovedMails
   const hiddenPids = leavesList ? target.mails.filter(goes).map(mail => mail.pid) : []
   markLeaving(hiddenPids)

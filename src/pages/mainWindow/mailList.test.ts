@@ -1517,6 +1517,41 @@ async function openTag(t: TestContext, mails: Mail[], answers: Answers) {
   return page
 }
 
+test('where answers are listed too, they stay in their rows, and the next key means the row behind', async t => {
+  for (const [key, channel] of [
+    ['Delete', 'move-messages-to-trash-mailbox'],
+    ['Control+e', 'move-messages-to-archive-mailbox'],
+  ] as const) {
+    const mails = [
+      listMail(1, { thread_id: 'a' }),
+      listMail(2, { thread_id: 'a', mailbox_id: '1-Sent' }),
+      listMail(3, { thread_id: 'b' }),
+      listMail(4, { thread_id: 'b', mailbox_id: '1-Sent' }),
+      listMail(5),
+    ]
+    // As in a smart folder that leaves out what was filed.
+    const file = async ([pid]: readonly number[]) => {
+      mails.splice(
+        mails.findIndex(mail => mail.pid === pid),
+        1,
+      )
+      await page.push('sidebar-counts-changed')
+      return true
+    }
+    const page = await openTag(t, mails, { [channel]: file })
+    await page.press('ArrowDown')
+    for (const selected of ['1', '3', '5']) {
+      await page.selects(selected)
+      await page.press(key)
+    }
+    await page.lists('2 4')
+    assert.deepEqual(
+      page.callsOf(channel).map(([pids]) => pids),
+      [[1], [3], [5]],
+    )
+  }
+})
+
 test('a job over a tag leaves out what was deleted there, and leaves the undo of that when it is refused', async t => {
   const mails = mailsUpTo(300)
   const moveTo = (pids: readonly number[], name: string) => {

@@ -7,7 +7,7 @@ import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
-import { leavingPids, returningPids } from '#pages/mailCommands/leavingMails.ts'
+import { filed, forgetFiled, leavingPids, returningPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
 import {
@@ -121,7 +121,7 @@ export function selectRow(at: number, how: 'only' | 'toggle' | 'extend' | 'curso
   const key = groups[at]?.key
   if (key === undefined) return
   cursorKey.value = key
-  if (how === 'cursor') return
+  if (how === 'cursor') return forgetFiled()
   const anchor = indexOfKey(anchorKey)
   if (how === 'extend' && anchor >= 0) {
     const range = groups.slice(Math.min(anchor, at), Math.max(anchor, at) + 1)
@@ -140,6 +140,7 @@ function select(keys: Iterable<string>, coming: typeof leftRows = new Map()): vo
   wholeView.value = null
   leftRows = new Map()
   comingRows.value = coming
+  forgetFiled()
   chosenAt = thisMoment()
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
@@ -318,14 +319,19 @@ async function recountWholeView(): Promise<void> {
   if (wholeView.value === whole && count !== whole.count) wholeView.value = { ...whole, count, counted }
 }
 
-/** Also while an undo brings it back; not when all that the user has chosen of it has gone, and only new mail is left. */
+/**
+ * Also while an undo brings it back; not when all that the user has chosen of it has gone, and only new mail is left or
+ * what stays there.
+ */
 function isThere(key: string | null): boolean {
   const coming = comingRows.value.get(key ?? '')
   if (coming)
     return !coming.mails.every(({ pid }) => leavingPids.value.has(pid) && !returningPids.value.has(pid))
   const row = groupedList.value.groups[indexOfKey(key)]
-  const isNew = (mail: MailSummary) => hasComeUnread(mail, chosenAt)
-  return row !== undefined && !(selectedKeys.value.has(row.key) && row.mails.every(isNew))
+  const isSelected = selectedKeys.value.has(key ?? '')
+  const isNotMeant = (mail: MailSummary) =>
+    filed.left.has(mail.pid) || (isSelected && hasComeUnread(mail, chosenAt))
+  return row !== undefined && !row.mails.every(isNotMeant)
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */
@@ -340,7 +346,9 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   const gone = [...comingRows.value.values(), ...before.groups].filter(
     ({ key }) => (selected.has(key) || key === cursor) && newKey(key) === null,
   )
-  const wasSentOff = gone.some(({ mails }) => mails.some(({ pid }) => leavingPids.value.has(pid)))
+  const wasSentOff = gone.some(({ mails }) =>
+    mails.some(({ pid }) => leavingPids.value.has(pid) || filed.gone.has(pid)),
+  )
   const places = [cursor, keyToGoOnFrom].map(wanted => before.groups.findIndex(({ key }) => key === wanted))
   const place = places.find(at => at >= 0) ?? 0
   const isLeft = ({ key }: MailGroup) => newKey(key) !== null
