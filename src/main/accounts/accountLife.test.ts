@@ -68,6 +68,8 @@ test('accounts are set up, changed and removed in the app', async ({ signal }) =
   // Without an account the app opens the setup by itself.
   await setUpAccount(app, alice)
   await shown(`${alice} is set up`)
+  await imap.deliver(alice, 'Subject: Lunch\nMessage-ID: <lunch@example.test>\n\nAt one?')
+  await shown('Lunch')
 
   const atGoogle = await openSetup()
   await atGoogle.fill('Your name', 'Bob')
@@ -86,8 +88,7 @@ test('accounts are set up, changed and removed in the app', async ({ signal }) =
   await settings.until("document.body.innerText.includes('Enter the password')")
   await settings.fill('Password', 'secret')
   await settings.click('button', 'Check and save')
-  await settings.sees('dialog', 'Change to another mailbox?')
-  await settings.click('button', 'Change')
+  // It has the same mails, so nothing is asked about another mailbox.
   await settings.until("document.body.innerText.includes('at mail.example.test')")
 
   await settings.click('button', 'Remove account…')

@@ -314,6 +314,8 @@ export interface AccountRequests {
   /** Fails when nothing could be saved, with "PROTON_BRIDGE_HOST_NOT_LOOPBACK" for a local bridge on a foreign host. */
   'create-or-update-mailaccountcredentials': (credentials: SubmittedCredentials) => CredentialsWithoutSecrets
   'get-mail-account-credentials-summary': (accountId: number) => CredentialsSummary | undefined
+  /** Whether the account's mails lie there, too, under another name of the server or the user. */
+  'mail-account:is-same-mailbox': (credentials: SubmittedCredentials) => boolean
   'get-mail-accounts-without-credentials': () => number[]
   'mail-account:reauth-microsoft': (accountId: number, flowId?: string) => ReauthResult
   'mail-account:sign-in-pause': (accountId: number) => SignInPauseCause | null

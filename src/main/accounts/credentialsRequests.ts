@@ -2,11 +2,15 @@ import { signInPauseCause, signInPauseCauses } from '#main/connections/AccountSi
 import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/trust/BridgeCertPin.ts'
 import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
-import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import {
+  listMailAccountIdsWithoutCredentials,
+  withStoredSecrets,
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'
 import { getCredentialsSummaryForMailAccount } from './credentialsSummary.ts'
 import { reauthMicrosoftAccount } from './oauth/MicrosoftReauth.ts'
+import { isSameMailbox } from './sameMailbox.ts'
 import { createOrUpdate } from './saveCredentials.ts'
 
 /** What pages ask of the servers and sign-ins of accounts; no answer holds a secret. */
@@ -15,6 +19,7 @@ export const credentialsRequests = {
     toRendererSafeCredentials(createOrUpdate(credentials)),
   'get-mail-account-credentials-summary': (_event, accountId) =>
     getCredentialsSummaryForMailAccount(accountId),
+  'mail-account:is-same-mailbox': (_event, credentials) => isSameMailbox(withStoredSecrets(credentials)),
   'get-mail-accounts-without-credentials': () => listMailAccountIdsWithoutCredentials(),
   'mail-account:reauth-microsoft': (_event, accountId, flowId) =>
     reauthMicrosoftAccount(Number(accountId), typeof flowId === 'string' ? flowId : ''),

@@ -334,6 +334,7 @@ const SERVERS_LET_IN: typeof answers = {
   ...answers,
   'test-imap-connection-verbose': () => ({ ok: true }),
   'test-smtp-connection': () => ({ ok: true }),
+  'mail-account:is-same-mailbox': () => false,
   'create-or-update-mailaccountcredentials': credentials => credentials as never,
 }
 

@@ -65,6 +65,7 @@ function emailAccountMethods({ request, subscription }: Calls) {
     getFolderCounts: request('mail-account:folder-counts'),
     onTriggerRefreshAllMailDataFromDB: subscription('refresh-all-mail-data-from-db'),
     getMailAccountCredentialsSummary: request('get-mail-account-credentials-summary'),
+    isSameMailbox: request('mail-account:is-same-mailbox'),
     getMailAccountsWithoutCredentials: request('get-mail-accounts-without-credentials'),
     reauthMicrosoftAccount: request('mail-account:reauth-microsoft'),
     getMailAccountSignInPause: request('mail-account:sign-in-pause'),
