@@ -40,6 +40,8 @@ export interface MigrationOptions {
   accountOAuthTokens?: Record<string, OAuthTokens>
   /** Whose servers refused what was entered for them. */
   failedAccountIds?: string[]
+  /** Those of them whose incoming server works. */
+  readableAccountIds?: string[]
   skipOAuthAccounts: boolean
   /** Skip a rule that cannot be taken over whole, instead of importing the part that maps. */
   skipIncompatibleRules: boolean

@@ -518,6 +518,30 @@ test('two mailboxes with one address on one server stay two accounts', () => {
   assert.equal(mailboxSwitchedAt(shared), 0)
 })
 
+test('an account whose outgoing server fails comes over and is read, but costs one that is here nothing', () => {
+  const bring = (password: string) =>
+    importAccount(
+      {
+        sourceClient: 'geary',
+        id: 'a',
+        email: 'choir@example.test',
+        displayName: 'Choir',
+        incomingServer: { ...imap, username: 'choir@example.test', type: 'imap' },
+        outgoingServer: { ...imap, username: 'choir@example.test' },
+      },
+      {
+        accountPasswords: { a: password },
+        failedAccountIds: ['a'],
+        readableAccountIds: ['a'],
+      } as unknown as MigrationOptions,
+    )
+  const codes = ({ warningNotes }: ReturnType<typeof bring>) => warningNotes.map(({ code }) => code)
+  const first = bring('secret')
+  assert.deepEqual([first.requiresAuthentication, codes(first)], [false, ['account-sending-failed']])
+  assert.deepEqual(codes(bring('another')), ['account-kept-sign-in'])
+  assert.equal(getStoredCredentialsForMailAccount(first.createdAccountId!)?.incoming_password, 'secret')
+})
+
 test('the scan marks an account whose address is here, whatever name its server has', async () => {
   const isMarked = async (hostname: string) => {
     const profile = writeThunderbirdProfile(newHome(), { 'mail.server.server1.hostname': hostname })

@@ -21,6 +21,8 @@ export interface AccountForm extends Record<Side, ServerFields> {
   showsServers: boolean
   errors: Record<Side, ServerErrors>
   hasPassed: boolean
+  /** Its mails can be fetched, whatever the outgoing server says. */
+  isReadable?: boolean
   /** What the servers refused; the user may have changed it since. */
   refused?: string | undefined
   tokens?: OAuthTokens
@@ -81,6 +83,7 @@ export async function testAccounts(forms: AccountForm[]): Promise<void> {
   for (const { id, success, incoming, outgoing } of results) {
     const form = forms.find(({ account }) => account.id === id)!
     form.hasPassed = success
+    form.isReadable = incoming.ok
     form.refused = success ? undefined : enteredIn(form)
     form.errors = {
       incoming: errorsOfTest(incoming, form.incoming),
@@ -123,11 +126,14 @@ export function accountOptionsOf(forms: AccountForm[]): Partial<MigrationOptions
         return value ? [[form.account.id, value] as const] : []
       }),
     )
+  const refused = forms.filter(form => form.refused === enteredIn(form))
+  const idsOf = (some: AccountForm[]) => some.map(({ account }) => account.id)
   return {
     accountPasswords: byId(form => form.incoming.password),
     accountSmtpPasswords: byId(form => form.outgoing.password),
     accountOAuthTokens: byId(({ tokens }) => tokens && { ...tokens }),
-    failedAccountIds: forms.flatMap(form => (form.refused === enteredIn(form) ? [form.account.id] : [])),
+    failedAccountIds: idsOf(refused),
+    readableAccountIds: idsOf(refused.filter(form => form.isReadable)),
     accountServerSettings: byId(({ incoming, outgoing }) => ({
       incoming: serverOf(incoming),
       outgoing: serverOf(outgoing),

@@ -102,8 +102,9 @@ function createAccountFromParsed(
   const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, hostname, username)
   // An import that brings no way to sign in must not cost a working account its own.
   const hasFailed = options.failedAccountIds?.includes(id)
-  const hasSignIn = !hasFailed && Boolean(password || tokens)
-  if (sameMailbox && !hasSignIn && getStoredCredentialsForMailAccount(sameMailbox.id)) {
+  const isReadable = !hasFailed || options.readableAccountIds?.includes(id)
+  const hasSignIn = Boolean(isReadable && (password || tokens))
+  if (sameMailbox && (hasFailed || !hasSignIn) && getStoredCredentialsForMailAccount(sameMailbox.id)) {
     if (hasFailed) warnings.add('account-kept-sign-in', 'Account keeps its sign-in, the new one failed')
     return { id: sameMailbox.id, hasSignIn: true }
   }
@@ -133,6 +134,7 @@ function createAccountFromParsed(
     oauth_expiry: tokens?.expires_at,
     oauth_client_id: tokens?.client_id,
   }))
+  if (hasFailed && hasSignIn) warnings.add('account-sending-failed', 'The outgoing server did not work')
   return { id: saved.mail_account_id, hasSignIn }
 }
 
