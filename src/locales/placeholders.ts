@@ -353,6 +353,7 @@ export interface Placeholders {
   'compose.undo.countdown': 'seconds'
   'accountWizard.signInInBrowser': 'provider'
   'accountWizard.signInAt': 'provider'
+  'accountWizard.mainAddress': 'provider'
   'accountWizard.notFound': 'domain'
   'accountWizard.notTried': 'host'
   'accountWizard.serverSays': 'host' | 'error'

@@ -227,6 +227,7 @@ test('what a provider wants is said at once, also for a domain whose mail it tak
   const cases: [address: string, exchanger: string, shown: string, canContinue: boolean][] = [
     ['mara@gmail.com', '', 'myaccount.google.com/apppasswords', true],
     ['mara@studio.example', 'aspmx.l.google.com', 'myaccount.google.com/apppasswords', true],
+    ['mara@studio.example', 'mx01.mail.icloud.com', 'your main address at iCloud', true],
     ['mara@web.de', '', 'allowed IMAP', true],
     ['mara@yahoo.co.jp', '', 'Yahoo! JAPAN lets', true],
     ['mara@hotmail.fr', '', 'which this version of Pendravell lacks', false],

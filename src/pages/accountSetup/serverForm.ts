@@ -1,5 +1,10 @@
 import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
-import { type MailProvider, passwordFor, providerAt } from '#main/accounts/shared/mailProviders.ts'
+import {
+  type MailProvider,
+  passwordFor,
+  providerAt,
+  providerOf,
+} from '#main/accounts/shared/mailProviders.ts'
 import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -148,9 +153,20 @@ export function refusalText(
   provider: MailProvider | undefined,
   failure: ConnectionFailure,
   advice = t('imapSmtpForm.refused'),
+  address = '',
 ): string {
   if (!provider?.access) return withServerWords(advice, failure)
-  return `${t('imapSmtpForm.refused')} ${t(`accountWizard.access.${provider.access.rule}`, { provider: provider.name })}`
+  return `${t('imapSmtpForm.refused')} ${accessAdvice(provider, address)}`
+}
+
+/** What lets a mail program in there; with the address, also for a domain of the user's own. */
+export function accessAdvice(provider: MailProvider, address = ''): string {
+  const { access, hasMainLogin, name } = provider
+  const advice = t(`accountWizard.access.${access!.rule}`, { provider: name })
+  const isOwnDomain = address.includes('@') && providerOf(address) !== provider
+  return hasMainLogin && isOwnDomain
+    ? `${advice} ${t('accountWizard.mainAddress', { provider: name })}`
+    : advice
 }
 
 /** Only the server knows whether the password is wrong or the provider wants something else first. */

@@ -328,7 +328,7 @@ export function useAccountSetup(finished: (address: string) => void) {
       backToAddress()
       chosenWay.value = 'microsoft'
     } else {
-      errors.password = refusalText(keeper.value, failure, t('accountWizard.refused'))
+      errors.password = refusalText(keeper.value, failure, t('accountWizard.refused'), address())
     }
   }
 

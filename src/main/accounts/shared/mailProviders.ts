@@ -33,6 +33,8 @@ export interface MailProvider {
   access?: { rule: AccessRule; page: string }
   /** The user name is the address without its domain. */
   hasShortLogin?: boolean
+  /** Whoever has a domain of their own there signs in with their address at the provider all the same. */
+  hasMainLogin?: boolean
 }
 
 const onPort =
@@ -85,6 +87,7 @@ const PROVIDERS: [domains: RegExp, provider: MailProvider][] = [
     provider('iCloud', 'imap.mail.me.com', 'smtp.mail.me.com', {
       id: 'icloud',
       access: { rule: 'appPassword', page: 'https://account.apple.com/account/manage' },
+      hasMainLogin: true,
     }),
   ],
   [
@@ -136,6 +139,7 @@ const PROVIDERS: [domains: RegExp, provider: MailProvider][] = [
     /^(fastmail\.(com|fm)|messagingengine\.com)$/,
     provider('Fastmail', 'imap.fastmail.com', 'smtp.fastmail.com', {
       access: { rule: 'mailPassword', page: 'https://app.fastmail.com/settings/security' },
+      hasMainLogin: true,
     }),
   ],
   [/^(ionos|kundenserver)\.de$/, provider('IONOS', 'imap.ionos.de', 'smtp.ionos.de')],
