@@ -576,6 +576,7 @@ export interface Placeholders {
   'calendar.card.replied.DECLINED': 'name'
   'calendar.card.moreGuests': 'names' | 'count'
   'calendar.card.eventsInFile': 'count'
+  'calendar.card.before': 'facts'
   'calendar.card.answersAs': 'address'
   'calendar.card.answeredAs': 'address'
   'calendar.card.notAnswered': 'error'

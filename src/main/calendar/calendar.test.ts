@@ -37,6 +37,7 @@ import { calDAVAccounts } from './caldav/CalDAVSettingsPolicy.ts'
 import { processCalDAVWriteQueue, retryCalDAVQueue } from './caldav/CalDAVWriteQueue.ts'
 import { discardCalDAVQueue, getCalDAVPendingForEvent, getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
 import type { CalDAVAccount } from './channels.ts'
+import { formerFactsOf } from './replies/answeredBefore.ts'
 import { laterWordOnEvent } from './replies/laterWord.ts'
 import { replyRequests } from './replies/replyRequests.ts'
 import { parseICS } from './shared/IcsParser.ts'
@@ -100,6 +101,7 @@ async function inbox(t: TestContext) {
       pid,
       byRule: (date = received) => executeAction('caldav', 'add_to_calendar', CALENDAR, { ...context, date }),
       laterWord: () => laterWordOnEvent(pid, parseICS(text)!),
+      former: () => formerFactsOf({ mail_account_id: account.id, mail_pid: pid, ics: parseICS(text)! }),
       answer: (response: InvitationResponse) =>
         replyRequests['calendar:send-reply'](event, {
           mail_account_id: account.id,
@@ -288,6 +290,41 @@ test('an invitation tells when the event has another place or hour since, though
     const mails = [await receive(text), await receive(changed)] as const
     assert.deepEqual([await mails[0].laterWord(), await mails[1].laterWord()], ['changed', null], uid)
   }
+})
+
+test('a changed invitation tells what the user has answered to, and only what is no longer so', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'answered-before'
+  const versionOf = (hour: string, sequence: number) =>
+    invitationText({ uid, attendee: account.user, sequence }).replace('T160000', hour)
+  const first = await receive(versionOf('T160000', 0))
+  const early = await receive(versionOf('T150000', 1))
+  assert.equal(await early.former(), null)
+  await first.answer('ACCEPTED')
+  const before = { start: new Date('2026-08-14T14:00Z'), end: new Date('2026-08-14T15:00Z') }
+  assert.partialDeepStrictEqual(await early.former(), { times: before })
+  const [again, elsewhere, stranger] = [
+    await receive(versionOf('T160000', 2)),
+    await receive(versionOf('T160000', 3).replace('Room 4', 'Room 5')),
+    await receive(versionOf('T150000', 4), 'mallory@example.org'),
+  ]
+  assert.deepEqual(
+    [await first.former(), await again.former(), await elsewhere.former(), await stranger.former()],
+    [null, null, { location: 'Room 4' }, null],
+  )
+
+  const moved = [
+    'RECURRENCE-ID;TZID=Europe/Berlin:20260821T160000',
+    'DTSTART;TZID=Europe/Berlin:20260821T180000',
+    'DTEND;TZID=Europe/Berlin:20260821T190000',
+  ]
+  const oneDate = await receive({ uid, sequence: 1, times: moved })
+  assert.partialDeepStrictEqual(await oneDate.former(), {
+    times: { start: new Date('2026-08-21T14:00Z'), end: new Date('2026-08-21T15:00Z') },
+  })
+  await oneDate.answer('ACCEPTED')
+  assert.equal(await oneDate.former(), null)
+  await account.settled()
 })
 
 test('who is taken off the list of guests cancels the event for no other address of the user', async t => {

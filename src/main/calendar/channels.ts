@@ -1,3 +1,4 @@
+import type { EventTimes } from './shared/eventTimes.ts'
 import type { IcsEvent } from './shared/IcsParser.ts'
 import type { InvitationResponse } from './shared/invitationKinds.ts'
 
@@ -132,7 +133,16 @@ export type MeetingAnswer =
 /** What the organizer has done to an event since the invitation. */
 export type LaterWord = 'changed' | 'cancelled' | null
 
+/** Of an event as the user has answered it, what has changed since. */
+export interface FormerFacts {
+  times?: EventTimes
+  /** Empty where there was none. */
+  location?: string
+  repeats?: true
+}
+
 export interface CalendarRequests {
+  'calendar:former-facts': (invitation: InvitationInMail) => FormerFacts | null
   'calendar:later-word': (mailPid: number, event: IcsEvent) => LaterWord
   'calendar:resolve-reply-identity': (invitation: InvitationInMail) => ReplyIdentityAnswer
   'calendar:send-reply': (answer: InvitationInMail & { response: InvitationResponse }) => ReplyAnswer

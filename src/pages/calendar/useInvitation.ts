@@ -45,6 +45,9 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
         : null,
     { staleOn: ['refresh-all-mail-data-from-db'] },
   )
+  const { data: former, reload: compareAgain } = useQuery(async () =>
+    event.value && calendarCardKind(event.value) === 'invitation' ? calendarAPI.formerFacts(inMail()) : null,
+  )
   const { data: target } = useQuery(() => integrationsAPI.caldavInvitationTarget())
   const { data: pending } = useQuery(
     async () => (event.value?.uid ? integrationsAPI.caldavPendingForEvent(event.value.uid) : null),
@@ -83,7 +86,7 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
       throw new Error(t('calendar.card.notAnswered', { error: result.error ?? result.reason ?? '' }))
     stored.value = undefined
     if (!threadId()) justGiven.value = { response, queued: Boolean(result.queued), failed: false }
-    await reload()
+    await Promise.all([reload(), compareAgain()])
   }
 
   const inCalendar = () => ({
@@ -134,6 +137,7 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
     event,
     title,
     laterWord,
+    former,
     identity,
     target,
     pending,

@@ -181,6 +181,7 @@ test('an invitation shows as a card alone, which follows the computer into anoth
     'calendar:get-first-ics-text': () =>
       ({ text: invitationText({ uid: 'plan', attendee: 'mara@studio.example' }) }) as never,
     'calendar:resolve-reply-identity': () => ({ ok: false, error: '' }),
+    'calendar:former-facts': () => null,
     'calendar:later-word': () => null,
     'get-thread-events': () => [],
     'integrations:caldav:invitation-target': () => ({ available: false, calendars: [] }),
@@ -961,6 +962,7 @@ END:VCALENDAR`
       return isOnline ? { mime: 'text/calendar', text } : null
     },
     'calendar:resolve-reply-identity': never,
+    'calendar:former-facts': () => null,
     'calendar:later-word': () => null,
     'get-thread-events': () => [],
     'integrations:caldav:invitation-target': never,

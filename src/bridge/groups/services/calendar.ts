@@ -5,6 +5,7 @@ export function calendarBridge({ request, allow }: Calls) {
 
   return {
     calendarAPI: {
+      formerFacts: request('calendar:former-facts'),
       laterWord: request('calendar:later-word'),
       resolveReplyIdentity: request('calendar:resolve-reply-identity'),
       sendReply: request('calendar:send-reply'),

@@ -69,7 +69,7 @@ const sequenceOf = ({ sequence = 0 }: IcsEvent) => sequence
 const stampOf = ({ raw }: IcsEvent) => calendarEventFacts(raw)?.stamp ?? ''
 
 /** A changed date leaves the series as it is, and a changed series its dates; a cancelled one has none. */
-function supersedes(later: IcsEvent, event: IcsEvent): boolean {
+export function supersedes(later: IcsEvent, event: IcsEvent): boolean {
   const kind = calendarCardKind(later)
   const isOfAllDates = kind === 'cancelled' && !later.recurrenceId
   if (later.uid !== event.uid || !(isOfAllDates || isSameDate(later, event))) return false

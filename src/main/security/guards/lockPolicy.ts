@@ -67,6 +67,7 @@ const ANSWERED = [
   'automation-rules:attention',
   'badge:refresh',
   'bimi:lookup',
+  'calendar:former-facts',
   'calendar:later-word',
   'calendar:resolve-reply-identity',
   'compose:sender-for-recipient',
