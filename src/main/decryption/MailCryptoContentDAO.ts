@@ -9,7 +9,7 @@ import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { previewFromText, previewWithSubject } from '#main/mime/content/MailPreviewText.ts'
 import { type InnerFile, listInnerAttachments } from '#main/mime/EncryptedInnerParts.ts'
-import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
+import { wasOutOfMemory, wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import {
@@ -37,7 +37,7 @@ import {
   senderOfRow,
   writeFindings,
 } from './cryptoMailRow.ts'
-import { type MailCryptoContext, type MailCryptoResult, processMailCrypto } from './mailCrypto.ts'
+import { type MailCryptoContext, type MailCryptoResult, processMailCrypto, TOO_LARGE } from './mailCrypto.ts'
 
 // The one writer of what a stored encrypted mail holds: body, verdicts and the rows of the files inside. The
 // decrypted entity itself is only ever in memory.
@@ -70,8 +70,18 @@ type DecryptResult =
   | { ok: true; status: 'decrypted' | 'signed' }
   | { ok: false; status: DecryptionFailure; error: string | null }
 
+/** The arrival, the background pass and an open window may come to the same mail, and a long one takes a while. */
+const followUps = new Map<number, Promise<DecryptResult>>()
+
 /** Throws when the message cannot be parsed, the keys not be read or the row not be written. */
-export async function decryptStoredMail(pid: number, options: DecryptOptions): Promise<DecryptResult> {
+export function decryptStoredMail(pid: number, options: DecryptOptions): Promise<DecryptResult> {
+  if (options.mode === 'unlock') return decryptOnce(pid, options)
+  const running = followUps.get(pid) ?? decryptOnce(pid, options).finally(() => followUps.delete(pid))
+  followUps.set(pid, running)
+  return running
+}
+
+async function decryptOnce(pid: number, options: DecryptOptions): Promise<DecryptResult> {
   try {
     const row = loadCryptoMailRow(pid)
     if (!row?.mail_account_id)
@@ -89,14 +99,22 @@ export async function decryptStoredMail(pid: number, options: DecryptOptions): P
 }
 
 /** Opens a stored mail with what this run remembers of it, and writes nothing. */
-export function openStoredMail(
+export async function openStoredMail(
   row: CryptoMailRow,
   source: Buffer,
   parsed: ParsedMessage,
   options: Pick<MailCryptoContext, 'passphrase' | 'skipAutoCollect'>,
 ): Promise<MailCryptoResult> {
   const context = { ...options, accountId: row.mail_account_id, senderAddress: senderOfRow(row, parsed) }
-  return processMailCrypto(source, withoutBody(parsed), { ...context, sessionKeys: getSessionKeys(row.pid) })
+  try {
+    return await processMailCrypto(source, withoutBody(parsed), {
+      ...context,
+      sessionKeys: getSessionKeys(row.pid),
+    })
+  } catch (error) {
+    if (!wasOutOfMemory(error)) throw error
+    return TOO_LARGE
+  }
 }
 
 export function rememberDecryption(

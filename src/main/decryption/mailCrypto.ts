@@ -71,6 +71,13 @@ const NO_VERDICTS = {
   smime_error: null,
 } satisfies Record<(typeof VERDICT_COLUMNS)[number], null>
 
+/** For a mail that no thread has the memory for. */
+export const TOO_LARGE: MailCryptoResult = {
+  columns: NO_VERDICTS,
+  encryption: 'failed',
+  shown: FAILED_NOTICE,
+}
+
 const CLOSED = {
   'encrypted-locked': {
     encryption: 'locked',

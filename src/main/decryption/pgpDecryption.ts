@@ -11,7 +11,7 @@ import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { listDecryptionKeys } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
 import { storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
-import { loadOpenPgp } from '#main/openpgp/library.ts'
+import { loadOpenPgp, unpackingLimit } from '#main/openpgp/library.ts'
 import {
   decodePgpPlaintext,
   isEncryptedMessage,
@@ -158,6 +158,7 @@ async function openMessage(
     sessionKeys: [...sessionKeys],
     ...verificationBy(candidates),
     format: 'binary',
+    config: unpackingLimit(located.content),
   })
   const payload = await renderPgpPayload(data, located)
   const verdict =

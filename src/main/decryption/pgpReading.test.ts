@@ -630,6 +630,24 @@ test('a mail opens in an account that has no key, with the one of another accoun
   }
 })
 
+test('a few kilobytes that unpack to millions of letters are cut, or refused for good', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const write = (megabytes: number, ...args: string[]) =>
+    textPart(crlf(gpg.run([...args, '--armor'], 'é&'.repeat((megabytes * 1024 * 1024) / 3)).text))
+  const cases: [string, string, string][] = [
+    ['signed', write(5, '-u', BOB, '--sign'), 'done'],
+    ['encrypted', write(5, '-r', me, '--encrypt'), 'done'],
+    ['signed, too large', write(70, '-u', BOB, '--sign'), 'failed'],
+    ['encrypted, too large', write(70, '-r', me, '--encrypt'), 'failed'],
+  ]
+  for (const [name, content, status] of cases) {
+    const row = await receive(account, mailFrom(BOB, content))
+    assert.equal(row.crypto_content_status, status, name)
+    if (status === 'done') assert.match(row.mail_body, /^(?:é&amp;){1000,}.{0,20}\[…\]/, name)
+    assert.ok(row.mail_body.length < 10_000_000, name)
+  }
+})
+
 test('a mail opens when its key arrives, and says so when it is damaged', async () => {
   const { account } = await accountWithKey()
   const me = gpg.createKey(account.user)

@@ -1,5 +1,12 @@
-/** A small message can unpack to any size. */
-const MAX_DECOMPRESSED_BYTES = 256 * 1024 * 1024
+/** More than the largest mail that most servers take. */
+const MAX_UNPACKED_BYTES = 64 * 1024 * 1024
+/** Even tables and logs hardly pack better, as the files of a mail are written in Base64. */
+const MAX_EXPANSION = 4
+
+/** A small message can unpack to any size: what it may come to grows with its own length. */
+export const unpackingLimit = ({ length }: string | Uint8Array) => ({
+  maxDecompressedMessageSize: Math.max(MAX_UNPACKED_BYTES, MAX_EXPANSION * length),
+})
 
 let loading: Promise<typeof import('openpgp')> | undefined
 
@@ -23,7 +30,7 @@ export async function loadOpenPgp() {
   const openpgp = await loading
   const { md5, ripemd } = openpgp.enums.hash
   Object.assign(openpgp.config, {
-    maxDecompressedMessageSize: MAX_DECOMPRESSED_BYTES,
+    maxDecompressedMessageSize: MAX_UNPACKED_BYTES,
     rejectPublicKeyAlgorithms: new Set(),
     rejectCurves: new Set(),
     minRSABits: 1023,

@@ -3,6 +3,8 @@ import type { Message } from 'openpgp'
 import { decodeWithCharset, normalizeCharsetLabel } from '#main/foundation/charsets.ts'
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
 import { hasAddedText, isPgpContainerTakenApart } from '#main/mime/parts/cryptoStructure.ts'
+import { CUT_MARK } from '#main/mime/parts/mailContent.ts'
+import { MAX_SHOWN_BYTES } from '#main/mime/parts/partRoles.ts'
 import {
   decodedLeaf,
   extractMimePart,
@@ -10,7 +12,7 @@ import {
   readMimeParts,
   toImapflowBodyStructure,
 } from '#main/mime/raw/RawMimeWalk.ts'
-import { loadOpenPgp } from './library.ts'
+import { loadOpenPgp, unpackingLimit } from './library.ts'
 
 // Where a mail's own OpenPGP message stands, and what its content is.
 
@@ -111,9 +113,10 @@ export async function readLocatedMessage({
   content,
 }: LocatedPgpMessage): Promise<Message<Uint8Array | string>> {
   const { readMessage } = await loadOpenPgp()
+  const config = unpackingLimit(content)
   return typeof content === 'string'
-    ? readMessage({ armoredMessage: content })
-    : readMessage({ binaryMessage: content })
+    ? readMessage({ armoredMessage: content, config })
+    : readMessage({ binaryMessage: content, config })
 }
 
 export function isEncryptedMessage(message: Message<Uint8Array | string>): boolean {
@@ -129,12 +132,24 @@ export function looksLikeMimeEntity(bytes: Buffer): boolean {
   return header.every(isFieldLine) && header.some(line => /^content-type:/i.test(line))
 }
 
-/** Current programs write UTF-8, older ones the charset of the part that the armor stands in. */
-export function decodePgpPlaintext(bytes: Buffer, charset: string | null): string {
+/**
+ * Current programs write UTF-8, older ones the charset of the part that the armor stands in. A text is cut where that of any
+ * mail ends: a few kilobytes can unpack to more than fits into memory as a page.
+ */
+export function decodePgpPlaintext(whole: Buffer, charset: string | null): string {
+  const bytes = whole.subarray(0, shownLengthOf(whole))
   const label = normalizeCharsetLabel(charset)
   // ISO-2022-JP has seven bits, and would pass as UTF-8 with its escapes left in.
   const isJapanese = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/.test(label) && isAscii(bytes)
   const declared = charset && !['utf8', 'usascii', 'ascii'].includes(label) ? charset : 'windows-1252'
   const text = !isJapanese && isUtf8(bytes) ? bytes.toString() : decodeWithCharset(bytes, declared)
-  return (text ?? bytes.toString('latin1')).replaceAll('\r\n', '\n')
+  const shown = (text ?? bytes.toString('latin1')).replaceAll('\r\n', '\n')
+  return bytes.length < whole.length ? shown + CUT_MARK : shown
+}
+
+function shownLengthOf(text: Buffer): number {
+  let length = Math.min(text.length, MAX_SHOWN_BYTES)
+  // Within a character, the text would no longer pass as UTF-8.
+  while ((text[length]! & 0xc0) === 0x80) length--
+  return length
 }

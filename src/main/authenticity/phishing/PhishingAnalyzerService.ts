@@ -7,6 +7,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { THREAD_LIMITS } from '#main/mime/parser/nativeParserPool.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { workerEntry } from '#platform/workerEntry.ts'
 import type { PhishingAnalysisResult } from '../channels.ts'
@@ -92,6 +93,7 @@ async function analyzeInWorker(asked: Asked): Promise<PhishingAnalysisResult> {
 function startWorker(): Worker {
   const thread = new Worker(workerEntry('./phishingAnalyzerWorker.ts', import.meta.url), {
     workerData: { dbPath: getDatabasePath(), encryptionKey: keyOfDatabaseFile() },
+    resourceLimits: THREAD_LIMITS,
   })
   const forget = () => {
     if (worker === thread) worker = null

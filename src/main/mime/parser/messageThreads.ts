@@ -1,5 +1,5 @@
 import { isMainThread } from 'node:worker_threads'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 import { withBuffers } from './mainThread.ts'
 import type { MessageWork } from './nativeMailparserWorker.ts'
 import { runInThread } from './nativeParserPool.ts'
@@ -45,6 +45,11 @@ export function inThreadIf<Source, Facts extends unknown[], Result>(
 /** The app quits, and ended the thread before it was done. Nothing is wrong with what it worked on. */
 export function wasThreadEnded(error: unknown): boolean {
   return errorMessage(error) === THREAD_ENDED
+}
+
+/** The thread ended because this message needs more memory than any should. It would again. */
+export function wasOutOfMemory(error: unknown): boolean {
+  return codeOf(error) === 'ERR_WORKER_OUT_OF_MEMORY'
 }
 
 async function callThread<Result>(

@@ -31,6 +31,11 @@ const WORK_TIMEOUT_MS = 180_000
 /** A busy machine may take long to load a new thread, which is not the fault of its first mail. */
 const THREAD_START_MS = 30_000
 const SLOW_PARSE_MS = 5_000
+/**
+ * Of threads that read what strangers send: one that needs more ends alone. Buffers do not count. To encrypt a mail of 150
+ * MB takes more than half of it.
+ */
+export const THREAD_LIMITS = { maxOldGenerationSizeMb: 1024 }
 
 /** No longer copy is made at once: this thread answers every window. */
 const PIECE_BYTES = 512 * 1024
@@ -103,7 +108,9 @@ function dispatch(): void {
 function startSlot(): Slot | null {
   if (slots.size >= POOL_SIZE) return null
   try {
-    const worker = new Worker(workerEntry('./nativeMailparserWorker.ts', import.meta.url))
+    const worker = new Worker(workerEntry('./nativeMailparserWorker.ts', import.meta.url), {
+      resourceLimits: THREAD_LIMITS,
+    })
     const slot: Slot = { worker, task: null, parseCount: 0 }
     worker.on('message', async (message: ParserAnswer | ThreadQuestion) => {
       if ('question' in message) worker.postMessage(await answerThread(message))
