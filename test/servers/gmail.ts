@@ -108,7 +108,8 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     login: { port: (standIn.server.address() as AddressInfo).port, user, password, provider: 'gmail' },
     deliver(raw, labels = [], path = 'INBOX', receivedAt = new Date()) {
       const folders = [...new Set([ALL_MAIL, path])]
-      const copies = folders.map(folder => standIn.appendMessage(folder, [], receivedAt, raw).message)
+      const flags = OWN_LABELS[path] === '\\Draft' ? ['\\Draft'] : []
+      const copies = folders.map(folder => standIn.appendMessage(folder, flags, receivedAt, raw).message)
       const setLabels = (names: string[]) => {
         for (const [index, copy] of copies.entries()) {
           copy.MODSEQ = ++standIn.folderCache[folders[index]!]!.HIGHESTMODSEQ

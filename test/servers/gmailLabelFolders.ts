@@ -57,6 +57,7 @@ const STARRED = '[Gmail]/Starred'
 export const OWN_LABELS: Record<string, string> = {
   INBOX: '\\Inbox',
   '[Gmail]/Sent Mail': '\\Sent',
+  '[Gmail]/Drafts': '\\Draft',
   [STARRED]: '\\Starred',
 }
 
@@ -65,6 +66,7 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
   const messages = () => folders().flatMap(folder => folder.messages)
   const labelOf = ({ path }: Folder) => OWN_LABELS[path] ?? path
   const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !labelOf(folder).startsWith('[Gmail]')
+  const holdsAlone = ({ path }: Folder) => /\/(Trash|Spam)$/.test(path)
   const labelFolder = (name: string) =>
     folders().find(folder => isLabel(folder) && folder.path.toLowerCase() === name.toLowerCase())
   const answer = (session: Session, command: Command, status: string, value: string) =>
@@ -140,11 +142,28 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       for (const { 'X-GM-MSGID': id } of before.filter(message => !folder.messages.includes(message))) {
         for (const twin of messages().filter(message => message['X-GM-MSGID'] === id)) {
           twin['X-GM-LABELS'] = twin['X-GM-LABELS'].filter(label => label !== labelOf(folder))
-          if (folder.path === STARRED) twin.flags = twin.flags.filter(flag => flag !== '\\Flagged')
+          const gone = folder.path === STARRED ? ['\\Deleted', '\\Flagged'] : ['\\Deleted']
+          twin.flags = twin.flags.filter(flag => !gone.includes(flag))
         }
       }
     })
   }
+
+  // What is stored anywhere but in Trash and Spam is in All Mail as well, a draft like any other, and nothing is stored twice.
+  wrap('APPEND', (run, _session, command) => {
+    const target = server.folderCache[command.attributes[0]!.value]
+    const [copy] = landedWhile(run)
+    if (!copy || !target || holdsAlone(target)) return
+    const all = server.folderCache[allMail]!
+    const stored = all.messages.find(message => message.raw === copy.raw && message !== copy)
+    const own = labelOf(target)
+    const labels = new Set([...(stored?.['X-GM-LABELS'] ?? []), ...(own.startsWith('[Gmail]') ? [] : [own])])
+    const id = stored?.['X-GM-MSGID'] ?? copy['X-GM-MSGID']
+    Object.assign(copy, { 'X-GM-MSGID': id, 'X-GM-LABELS': [...labels] })
+    if (!stored && target !== all)
+      all.messages.push({ ...copy, uid: all.uidnext++, MODSEQ: ++all.HIGHESTMODSEQ })
+    else if (stored) Object.assign(stored, { 'X-GM-LABELS': [...labels], MODSEQ: ++all.HIGHESTMODSEQ })
+  })
 
   // A message is in All Mail once and keeps its UID there, whatever labels come and go. In Trash and Spam it is alone.
   for (const name of ['UID MOVE', 'UID COPY']) {
@@ -154,7 +173,7 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       const before = [...source.messages]
       const landed = landedWhile(run)
       if (!target) return
-      const holdsAlone = /\/(Trash|Spam)$/.test(target.path)
+      const isAlone = holdsAlone(target)
       for (const copy of landed) {
         const original = before.find(message => message.raw === copy.raw)!
         const id = original['X-GM-MSGID']
@@ -167,10 +186,10 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
         if (name === 'UID MOVE' && source.path === STARRED) flags.delete('\\Flagged')
         if (target.path === STARRED) flags.add('\\Flagged')
         const all = server.folderCache[allMail]!
-        if (!holdsAlone && !all.messages.some(message => message['X-GM-MSGID'] === id))
+        if (!isAlone && !all.messages.some(message => message['X-GM-MSGID'] === id))
           all.messages.push({ ...copy, uid: all.uidnext++ })
         for (const folder of folders()) {
-          if (folder === target || holdsAlone)
+          if (folder === target || isAlone)
             for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
               if (twin !== copy) expunge(folder, twin)
           for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
@@ -191,13 +210,16 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
     server.appendMessage = (folder, flags, date, raw, ...more) => {
       const present = (folder as Folder).messages.find(message => message.raw === raw)
       const result = present
-        ? { message: present }
+        ? { mailbox: folder, message: present }
         : appendMessage.call(server, folder, flags, date, raw, ...more)
       landed.push(result.message)
       return result
     }
-    run()
-    server.appendMessage = appendMessage
+    try {
+      run()
+    } finally {
+      server.appendMessage = appendMessage
+    }
     return landed
   }
 

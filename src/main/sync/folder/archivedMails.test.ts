@@ -102,6 +102,24 @@ test('a starred mail counts once, though Gmail repeats it in a folder of its own
   assert.deepEqual(await countAll(), Array(7).fill(1))
 })
 
+test('of a draft that was saved again and again, only the last version is here', async () => {
+  const path = '[Gmail]/Drafts'
+  const headers = { 'Message-ID': '<letter@example.org>' }
+  for (const version of ['First', 'Second', 'Third']) {
+    await (await account.other(path)).messageDelete('1:*')
+    await (await account.other()).append(path, testMail({ subject: 'Letter', body: version, headers }), [
+      '\\Draft',
+    ])
+    await account.sync()
+  }
+  assert.equal((await account.onServer(ALL_MAIL)).filter(mail => mail.subject === 'Letter').length, 3)
+  const places = db.prepare(`SELECT mailbox_id FROM mails WHERE subject = 'Letter'`).pluck()
+  assert.deepEqual(places.all(), [account.mailboxId(path)])
+  await (await account.other(path)).messageDelete('1:*')
+  await account.sync()
+  assert.deepEqual(places.all(), [])
+})
+
 for (const seed of seedsToRun('1')) {
   test(`an account agrees with Gmail after a day with a phone (seed ${seed})`, async () => {
     const { below, pick } = randomOf(seed)

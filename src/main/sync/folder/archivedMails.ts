@@ -12,13 +12,14 @@ import type { FolderPass } from './folderPass.ts'
 // Gmail's All Mail holds nearly every message, and those have their rows there that are archived: that lie in no other
 // folder here. Their labels tell. A search for them would lag behind what another device has just done.
 
-export const LABEL_ITEMS = { uid: true, labels: true }
+export const LABEL_ITEMS = { uid: true, labels: true, flags: true }
 
-type IsArchived = (message: Pick<FetchMessageObject, 'labels'>, hasRow: boolean) => boolean
+type IsArchived = (message: Pick<FetchMessageObject, 'labels' | 'flags'>, hasRow: boolean) => boolean
 
 /**
  * The user may have hidden any of Gmail's folders from mail programs. What he has sent to himself and then archived here
- * keeps its row, which nobody could tell from its labels. A star is no place: its folder repeats what lies elsewhere.
+ * keeps its row, which nobody could tell from its labels. A star is no place: its folder repeats what lies elsewhere. Of a
+ * draft, All Mail also has the versions before the last, which no longer have its label.
  */
 export function archivedMailsOf(accountId: number): IsArchived {
   const folders = findAllForMailAccount(accountId).map(
@@ -27,11 +28,11 @@ export function archivedMailsOf(accountId: number): IsArchived {
   const isInFolder = (label: string, hasRow: boolean) => {
     const name = label.toLowerCase()
     if (name === '\\sent') return !hasRow && folders.includes('sent')
-    if (name === '\\draft') return !hasRow && folders.includes('drafts')
     return name === '\\inbox' || (isSnoozedFolderLabel(name) && folders.includes('snoozed'))
   }
-  return ({ labels }, hasRow) =>
-    labels !== undefined && !labels.values().some(label => isInFolder(label, hasRow))
+  const isDraft = (flags = new Set<string>()) => flags.has('\\Draft') && folders.includes('drafts')
+  return ({ labels, flags }, hasRow) =>
+    labels !== undefined && !isDraft(flags) && !labels.values().some(label => isInFolder(label, hasRow))
 }
 
 /** Reads the labels of all messages, which takes long in a large mailbox. `known` are the UIDs that have a row. */
@@ -52,11 +53,14 @@ export async function collectArchivedUids(
 }
 
 const HAS_OTHER_ROW = `
-  SELECT 1 FROM mails AS m JOIN mails AS other
-    ON other.mail_account_id = m.mail_account_id AND other.server_id = m.server_id
-  WHERE m.pid = ? AND other.pid <> m.pid`
+  SELECT 1 FROM mails AS m WHERE m.pid = ? AND (instr(m.flags, '"draft"') > 0 OR EXISTS (
+    SELECT 1 FROM mails AS other
+    WHERE other.mail_account_id = m.mail_account_id AND other.server_id = m.server_id AND other.pid <> m.pid))`
 
-/** For mails that are in the inbox again, or snoozed. False when one has no row there yet, and so keeps this one. */
+/**
+ * For mails that are in the inbox again, or snoozed, and for what has become of a draft. False when one has no row elsewhere
+ * yet, and so keeps this one.
+ */
 export async function deleteBroughtBack(
   folder: Omit<DeletionOrder, 'targets'>,
   rows: readonly FolderRow[],
