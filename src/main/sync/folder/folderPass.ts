@@ -59,6 +59,7 @@ import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { remapLocalUidsAfterUidValidityChange } from '../reconcile/UidRemap.ts'
 import { archivedMailsOf, collectArchivedUids, deleteBroughtBack, LABEL_ITEMS } from './archivedMails.ts'
 import { syncFolderFlags } from './folderFlags.ts'
+import { fillGmailIds } from './gmailIds.ts'
 import { fetchMissingMails } from './missingMails.ts'
 import { resolveNewestUid } from './NewestUid.ts'
 
@@ -164,6 +165,7 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   }
   if (!comparison || attempt.shouldStop()) return false
 
+  await fillGmailIds(pass)
   await fullTurn()
   const flagsComplete = (await syncFolderFlags(pass, comparison)) && !comparison.isUnsettled
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })

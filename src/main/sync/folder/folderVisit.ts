@@ -28,6 +28,7 @@ import type { Attempt } from '../cycle/Attempt.ts'
 import { debugSync } from '../debugSync.ts'
 import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { createFolderPass, type FolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
+import { lacksGmailIds } from './gmailIds.ts'
 
 /** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */
 const OWN_CONNECTION_FROM_MAILS = 500
@@ -55,7 +56,7 @@ export async function visitFolder(
   if (!row) return 'refused'
   const mailbox = Mailbox.fromDatabase(row)
   const { isUnchanged, missing, uidValidity } = await lookAtFolder(attempt, mailbox)
-  if (isUnchanged) {
+  if (isUnchanged && !(await lacksGmailIds(attempt, mailbox))) {
     // The live connection may have read the folder before any pass did.
     updateMailboxUidValidity(mailboxId, uidValidity)
     if (!handedToHydration.has(mailboxId) || putOffUids(mailboxId).size > 0)
