@@ -240,6 +240,24 @@ export async function clearForeignDeletedMarks(
   return foreign
 }
 
+/** UID MOVE. Throws unless all of them have left the selected folder, be it before. */
+export async function moveAwayChunkedOrThrow(
+  client: ImapFlow,
+  uids: readonly number[],
+  destination: string,
+): Promise<void> {
+  for (const { range, detail, uids: chunk } of rangesOf(usableUids(uids))) {
+    const mark = refusalMark()
+    const before = existsIn(client)
+    const answer = await moveMessages(client, chunk, destination)
+    if (answer && before - existsIn(client) >= chunk.length) continue
+    const refusal = refusalSince(client, mark)
+    const left = await answerOf(client, () => client.search({ uid: range }, { ...BY_UID }))
+    assertConnected(client, 'move')
+    if (!Array.isArray(left) || left.length > 0) throw new ImapCommandRejectedError('move', detail, refusal)
+  }
+}
+
 /** When a chunk is refused, the ones before it stay as they are and the rest is not sent. */
 export async function storeFlagsChunkedOrThrow(
   client: ImapFlow,

@@ -70,7 +70,7 @@ export interface MailToAppend {
 /** "landed-unlocated": the server took the mail without naming a uid, and the look did not find it. */
 export type Arrival = Landed | { state: 'landed-unlocated' }
 
-type AppendResult =
+export type AppendResult =
   | Arrival
   /** It may have landed, and there was no way to look. The note stays for the next try. */
   | { state: 'unknown'; error?: unknown }

@@ -6,6 +6,8 @@ import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequence
 /** The header with the mail's way and, where that was short, its text. */
 const BYTES = 16 * 1024
 
+export const startOf = (source: Buffer) => hash('sha256', source.subarray(0, BYTES))
+
 /** Some servers give the whole message. */
 const MAILS_AT_ONCE = 50
 
@@ -22,7 +24,7 @@ export async function readMessageStarts(
   for (const chunk of chunkArray([...new Set(uids)], MAILS_AT_ONCE)) {
     const query = { uid: true, source: { start: 0, maxLength: BYTES } }
     for (const { uid, source } of await client.fetchAll(buildSequenceString(chunk), query, { uid: true }))
-      starts.set(uid, source && hash('sha256', source.subarray(0, BYTES)))
+      starts.set(uid, source && startOf(source))
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   return starts

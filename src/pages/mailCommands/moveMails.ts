@@ -94,7 +94,8 @@ export async function moveToFolder(selected: CommandTarget, folder: FolderRecord
   const history = newHistory()
   const target = await agreedTarget(selected)
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
-  if (!hasWayBack && !(await confirmLeavingServer(folder))) return
+  const accountIds = target.mails.map(mail => mail.mail_account_id)
+  if (!hasWayBack && !(await confirmLeavingServer(folder, accountIds))) return
   const text = (count: number) =>
     counted('mailCommands.moved.folder', count, { folder: nameFor(target, folder) })
   return takeOut(target, {
@@ -166,10 +167,18 @@ export function confirmDeletion(count: number): Promise<boolean> {
   return confirmDanger(counted('mailCommands.deleteQuestion', count), t('mainProcess.confirm.cannotBeUndone'))
 }
 
-async function confirmLeavingServer(folder: FolderRecord): Promise<boolean> {
+/** What is said of mails of these accounts that go into Local Folders. */
+export function leaveServerText(accountIds: readonly number[]): string {
+  const isOnGmail = accountIds.some(id => findAccount(id)?.provider === 'gmail')
+  return [t('mailCommands.leaveServerText'), isOnGmail && t('mailCommands.gmailTrashText')]
+    .filter(Boolean)
+    .join(' ')
+}
+
+async function confirmLeavingServer(folder: FolderRecord, accountIds: readonly number[]): Promise<boolean> {
   const isWanted = await useConfirm().confirm({
     title: t('mailCommands.leaveServerQuestion', { folder: folderLabel(folder) }),
-    message: t('mailCommands.leaveServerText'),
+    message: leaveServerText(accountIds),
     confirmLabel: t('mailCommands.moveVerb'),
     variant: 'final',
   })

@@ -4,12 +4,13 @@ import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkAction, BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
-import { confirmDeletion, isLocal, marksAsReadFirst } from './moveMails.ts'
+import { confirmDeletion, isLocal, leaveServerText, marksAsReadFirst } from './moveMails.ts'
 import type { WholeView } from './target.ts'
 import { followRenames, whereNow } from './undoMove.ts'
 import { addQuietUndoStep, addUndoStep, forgetUndoSteps } from './undoSteps.ts'
@@ -46,7 +47,7 @@ export async function runOnWholeView(
   const isWanted =
     deletablePids.length > 0
       ? confirmDeletion(inTrash.length)
-      : confirmJob(action, await emailAPI.bulkScopeCount(scope, filterTab), folder, home !== undefined)
+      : confirmJob(view, action, await emailAPI.bulkScopeCount(scope, filterTab), folder, home !== undefined)
   if (!(await isWanted)) return
   const rememberSteps = forgetUndoSteps()
 
@@ -184,7 +185,15 @@ async function liesInTrash(
   return ofAllTabs.length === (await bulkScopeCount(scope))
 }
 
+/** A view without folders may hold mails of any. */
+function accountsOf({ folders }: WholeView): number[] {
+  return folders.length > 0
+    ? folders.map(folder => folder.mail_account_id)
+    : useMailAccounts().accounts.value.map(account => account.id)
+}
+
 function confirmJob(
+  view: WholeView,
   action: BulkAction,
   count: number,
   folder: FolderRecord | undefined,
@@ -196,7 +205,7 @@ function confirmJob(
     : putsAway(action)
       ? t('mailList.scopeSelection.wayBackToInbox', toInbox)
       : folder && isLocal(folder.mail_account_id)
-        ? t('mailCommands.leaveServerText')
+        ? leaveServerText(accountsOf(view))
         : t('mailList.scopeSelection.noUndo')
   const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({

@@ -1,7 +1,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
-import { type DeleteOutcome, deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import type { DeleteOutcome } from '#main/connections/imapStoreOps.ts'
 import { codeOf, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { bulkSkipReasonFromLeaseCause } from '#main/foundation/skipReasons.ts'
@@ -11,7 +11,7 @@ import { FOLDER_LOCK_LIMIT, isSelectedReadOnly } from '#main/localCopy/folders/s
 import type { RawMessage, StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import { storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { partition, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { deleteLeftBehind } from '#main/localCopy/queue/leavingMails.ts'
 import type { AccountSkipReason } from '../channels.ts'
 import { withCaptureClient } from './captureConnection.ts'
 
@@ -108,7 +108,7 @@ async function openSession(client: ImapFlow, accountId: number, path: string): P
         throw new Error('The selected folder changed before the server delete')
       if (selectedValidityIfPath(client, path) !== uidValidity)
         throw new Error('The folder was reset on the server before the delete')
-      return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
+      return deleteLeftBehind(client, uids, { accountId, path })
     },
   }
 }

@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
-import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
@@ -20,8 +19,8 @@ import {
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { deleteLeftBehind } from '#main/localCopy/queue/leavingMails.ts'
 import type { Landed } from '#main/queue/AppendLanding.ts'
 import {
   type AppendTarget,
@@ -37,6 +36,7 @@ import {
   tagsOfIdentity,
 } from '#main/queue/IdentityMetadataCarry.ts'
 import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
+import { takeOutOfTrash } from '#main/queue/outOfTrash.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
@@ -49,7 +49,7 @@ import { gmailCopiesInMove } from './gmailRows.ts'
 import type { MovedMail } from './moveSteps.ts'
 import { namedFor, publishArrivals } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
-import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
+import { enqueueDeleteLeftBehind, enqueueMove } from './queuedHalves.ts'
 
 // IMAP cannot move a mail to another server. It is fetched, appended to the target, and deleted at the source only once
 // its copy has landed. At every moment in between, the queue knows what is left to do.
@@ -70,7 +70,7 @@ interface Crossing {
   /** Each with the row that stands for it in the target. */
   arrived: (MovedMail & { carrierPid?: number })[]
   /** Source copies to delete, each with the queued action that does it if the app ends first. */
-  ledger: { mail: MailPlace; deletion: WorkInProgress }[]
+  ledger: { mail: MailPlace & { carrierPid: number | undefined }; deletion: WorkInProgress }[]
   /** Not carried because there was no connection, or it was lost. */
   cutOff: MailPlace[]
 }
@@ -151,7 +151,9 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
   const inProgress = new WorkInProgress(() =>
     enqueueMove([mail], withJunkVerdict(order, [mail]), { gmailCopies }),
   )
-  const result = await appendCheckingLanding(connection, message, 'move')
+  const result =
+    (await takeOutOfTrash(connection, mail.pid, message)) ??
+    (await appendCheckingLanding(connection, message, 'move'))
   if (result.state === 'absent') {
     inProgress.end()
     if (result.network) return void crossing.cutOff.push(...rows)
@@ -209,10 +211,12 @@ function commitArrival(
     carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf(rows))
     return {
       arrival: { ...rows[0]!, carrierPid },
-      ledger: rows.map(row => ({
-        mail: row,
-        deletion: new WorkInProgress(() => enqueueSourceDelete(row, [row])),
-      })),
+      ledger: rows
+        .map(row => ({ ...row, carrierPid }))
+        .map(mail => ({
+          mail,
+          deletion: new WorkInProgress(() => enqueueDeleteLeftBehind(mail, [mail])),
+        })),
     }
   })
   const committed = guarded(`${LABEL}: the copy of pid ${mail.pid} landed, its row could not follow:`, () =>
@@ -262,13 +266,11 @@ async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise
     const mails = entries.map(({ mail }) => mail)
     const { accountId, path } = mails[0]!
     const outcome = await guarded(`${LABEL}: the delete of the source copies is left to the queue:`, () =>
-      inFolder(source, path, mails, () =>
-        deleteUidsChunkedOrThrow(source, uidsOf(mails), deleteSource(accountId, path)),
-      ),
+      inFolder(source, path, mails, () => deleteLeftBehind(source, uidsOf(mails), { accountId, path })),
     )
     db.transaction(() => {
       for (const { deletion } of entries) deletion.end()
-      if (!outcome) enqueueSourceDelete({ accountId, path }, mails)
+      if (!outcome) enqueueDeleteLeftBehind({ accountId, path }, mails)
     })()
     if (outcome === 'expunged') releaseIdentityMetadata(db, accountId, identitiesOf(mails))
   }

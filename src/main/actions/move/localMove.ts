@@ -39,7 +39,7 @@ import { identitiesOf } from './folderMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { namedFor, publishArrivals, withoutNewUid } from './moveSteps.ts'
-import { enqueueSourceDelete, type MoveOrder } from './queuedHalves.ts'
+import { enqueueDeleteLeftBehind, type MoveOrder } from './queuedHalves.ts'
 import { unmarkReturningMails } from './readBeforeMove.ts'
 
 // A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
@@ -155,7 +155,7 @@ async function commitAndDelete(
   const commit = () => {
     const arrivals = mails.map(mail => commitRow(mail, mail.stored, target))
     carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(arrivals))
-    return { arrivals, deletion: new WorkInProgress(() => enqueueSourceDelete(source, mails)) }
+    return { arrivals, deletion: new WorkInProgress(() => enqueueDeleteLeftBehind(source, arrivals)) }
   }
   const failure = `${LABEL}: commit of ${mails.length} mail(s) failed, nothing deleted on the server:`
   const committed = mails.length > 0 ? guarded(failure, () => commitDurably(commit)) : undefined

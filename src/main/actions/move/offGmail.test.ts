@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { after, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
@@ -11,9 +13,13 @@ import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts
 import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { tagsOf } from '#test/tagging.ts'
 import { runBulkScopeAction } from '../bulk/bulkRequests.ts'
 import { copyMessagesToMailboxOnce } from '../copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '../copy/localTransfer.ts'
+
+const SENT = '[Gmail]/Sent Mail'
+const TRASH = '[Gmail]/Trash'
 
 const { world, gmail, account, close } = await startGmailWorld()
 after(close)
@@ -29,18 +35,14 @@ test('a mail that came back to Gmail before its source copy was deleted stays th
   await assertFolder(account, 'INBOX', 'Back')
 })
 
-test('an archived mail leaves for another account also when Gmail keeps it in All Mail', async () => {
+test('an archived mail leaves Gmail for another account', async () => {
   const other = await world.addAccount()
   await other.sync()
   await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'), false)
-  account.proxy.onCommand(/UID EXPUNGE/, { refuse: 'OK Success' })
   assert.equal(await moveTo(selection(account, ALL_MAIL), other.id, 'Archive'), true)
   await assertFolder(other, 'Archive', 'Back')
   assert.deepEqual(queuedActions(account), [])
-  assert.deepEqual(
-    (await account.onServer(ALL_MAIL)).map(({ flags }) => flags.has('\\Deleted')),
-    [false],
-  )
+  await assertFolder(account, ALL_MAIL, '')
 })
 
 test('a mail whose source copy Gmail would not delete leaves when the user tries again', async () => {
@@ -49,7 +51,7 @@ test('a mail whose source copy Gmail would not delete leaves when the user tries
   gmail.deliver(testMail({ subject: 'Refused' }))
   await account.sync()
   account.proxy.clear()
-  account.proxy.onCommand(/UID EXPUNGE/, { refuse: 'NO Not now' })
+  account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO Not now' })
   await moveTo(selection(account, 'INBOX', 'Refused'), other.id, 'Archive')
   await until(async () => {
     await processQueue()
@@ -140,4 +142,104 @@ test('a mail with two labels is copied once', async () => {
   const local = ensureLocalMailboxPath(['Kept'])
   assert.ok(local.ok)
   assert.equal((await copyMailsToLocalFolder(pids, `${local.accountId}-Kept`)).copiedCount, 1)
+})
+
+/** Where the account shows mails with this subject, here and on the server; Gmail's trash aside. */
+async function placesOfMails(subject: string): Promise<string[]> {
+  const places: string[] = []
+  for (const path of ['INBOX', SENT, '[Gmail]/Starred', ALL_MAIL]) {
+    const named = (mails: { subject: string }[]) => mails.filter(mail => mail.subject === subject)
+    for (const _ of named(account.rows(path))) places.push(`${path} here`)
+    for (const _ of named(await account.onServer(path))) places.push(`${path} there`)
+  }
+  return places
+}
+
+async function finishQueue(): Promise<void> {
+  await until(async () => {
+    BackoffManager.clearAll()
+    await processQueue()
+    return queuedActions(account).length === 0
+  })
+}
+
+const roads = {
+  'at once': () => {},
+  'without a connection': goOffline,
+  'when the line breaks before the source is gone': () =>
+    account.proxy.onCommand(/ UID MOVE /, { cut: 'before' }, 1),
+  'when the line breaks after that': () => account.proxy.onCommand(/ UID MOVE /, { cut: 'after' }, 1),
+}
+
+for (const [index, [road, take]] of Object.entries(roads).entries()) {
+  for (const isLocal of [false, true]) {
+    // Only what can be downloaded goes there.
+    if (isLocal && take === goOffline) continue
+    test(`mails leave Gmail for ${isLocal ? 'Local Folders' : 'another account'} ${road}`, async t => {
+      const other = isLocal ? undefined : await world.addAccount()
+      await other?.sync()
+      const subject = `Leaving${index}${isLocal}`
+      gmail.deliver(testMail({ subject }), ['Work'])
+      gmail.deliver(testMail({ subject }), ['\\Sent'])
+      gmail.deliver(testMail({ subject }), ['Work'], ALL_MAIL)
+      await account.sync()
+      await (await account.other('INBOX')).messageFlagsAdd({ header: { subject } }, ['\\Flagged'])
+      await account.sync()
+      const local = ensureLocalMailboxPath([subject])
+      assert.ok(local.ok)
+      const [accountId, path] = other ? [other.id, 'Archive'] : [local.accountId, subject]
+      const goOnline = take(t)
+      for (const from of ['INBOX', ALL_MAIL]) await moveTo(selection(account, from, subject), accountId, path)
+      goOnline?.()
+      await finishQueue()
+      account.proxy.clear()
+      for (let count = 0; count < 2; count++) await account.sync()
+      await other?.sync()
+      assert.deepEqual(await placesOfMails(subject), [])
+      assert.equal((await account.onServer(TRASH)).filter(mail => mail.subject === subject).length, 3)
+      const there = db.prepare('SELECT count(*) FROM mails WHERE mailbox_id = ? AND subject = ?').pluck()
+      assert.equal(there.get(`${accountId}-${path}`, subject), 3)
+      if (!other) return
+
+      assert.equal((await other.onServer(path)).length, 3)
+      await moveTo(selection(other, path), account.id, 'INBOX', { actionId: randomUUID(), reason: 'undo' })
+      for (let count = 0; count < 2; count++) await account.sync()
+      const back = account.rows('INBOX').filter(row => row.subject === subject)
+      assert.deepEqual(back.map(({ pid }) => tagsOf(pid).join()).sort(), ['', 'Work', 'Work'])
+      const idOf = db.prepare('SELECT server_id FROM mails WHERE pid = ?').pluck()
+      assert.ok(
+        back.every(({ pid }) => idOf.get(pid)),
+        "Gmail's own ids are known again",
+      )
+      assert.deepEqual(
+        account.rows(ALL_MAIL).filter(row => row.subject === subject),
+        [],
+      )
+      assert.equal((await account.onServer(TRASH)).filter(mail => mail.subject === subject).length, 0)
+      assert.equal((await account.onServer(ALL_MAIL)).filter(mail => mail.subject === subject).length, 3)
+    })
+  }
+}
+
+test('a mail that comes back to another folder before its source copy was deleted stays there', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  gmail.deliver(testMail({ subject: 'Changed' }))
+  await account.sync()
+  account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO Not now' })
+  await moveTo(selection(account, 'INBOX', 'Changed'), other.id, 'Archive')
+  await moveTo(selection(other, 'Archive', 'Changed'), account.id, ALL_MAIL)
+  account.proxy.clear()
+  await finishQueue()
+  for (let count = 0; count < 2; count++) await account.sync()
+  assert.deepEqual(await placesOfMails('Changed'), [`${ALL_MAIL} here`, `${ALL_MAIL} there`])
+})
+
+test('what an earlier version has queued only loses its label', async () => {
+  gmail.deliver(testMail({ subject: 'Queued' }))
+  const { uid } = (await account.onServer('INBOX')).find(({ subject }) => subject === 'Queued')!
+  enqueueAction('delete', account.id, sourceCopiesDeletePayload('INBOX', [uid])!)
+  await finishQueue()
+  await account.sync()
+  assert.deepEqual(await placesOfMails('Queued'), [`${ALL_MAIL} here`, `${ALL_MAIL} there`])
 })

@@ -1,3 +1,4 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
@@ -66,6 +67,7 @@ export function enqueueMove(
     ...(accountId !== target.accountId && {
       to_mail_account_id: target.accountId,
       ...(metadataCarried && { metadata_carried: true }),
+      ...(isGmailAccount(accountId) && { to_trash: true }),
       ...gmailCopiesField(mails.map(mail => gmailCopies?.get(mail.pid) ?? [])),
     }),
     ...(junkFlagMode && { junkFlagMode }),
@@ -83,6 +85,20 @@ export function enqueueSourceDelete(source: Folder, copies: readonly UidRef[]): 
     source.path,
     uidsOf(copies),
     copies.map(copy => copy.uidValidity),
+  )!
+  return enqueueAction('delete', source.accountId, payload)
+}
+
+/** The same for mails that have left their account. `carrierPid` is the row that stands for one from now on. */
+export function enqueueDeleteLeftBehind(
+  source: Folder,
+  copies: readonly (UidRef & { carrierPid: number | undefined })[],
+): number {
+  const payload = sourceCopiesDeletePayload(
+    source.path,
+    uidsOf(copies),
+    copies.map(copy => copy.uidValidity),
+    isGmailAccount(source.accountId) ? copies.map(copy => copy.carrierPid ?? 0) : undefined,
   )!
   return enqueueAction('delete', source.accountId, payload)
 }

@@ -7,14 +7,22 @@ import { extractUidReplayTargets, type ReplayTarget } from './uidHandover.ts'
 
 // A move can land its mail in the target and fail to delete it in the source. A queued delete finishes it.
 
-/** Null without a usable uid. It names no pids: their rows are in the target by now, under other uids. */
+/**
+ * Null without a usable uid. It names no pids: their rows are in the target by now, under other uids. `carrierPids` are
+ * these rows, for mails that have left Gmail and are to go to its trash.
+ */
 export function sourceCopiesDeletePayload(
   mailboxPath: string,
   uids: readonly number[],
   uidValidities: readonly unknown[] = [],
+  carrierPids?: readonly number[],
 ) {
   const copies = uids
-    .map((uid, index) => ({ uid, generation: uidValidityOf(uidValidities[index]) }))
+    .map((uid, index) => ({
+      uid,
+      generation: uidValidityOf(uidValidities[index]),
+      carrierPid: carrierPids?.[index] ?? 0,
+    }))
     .filter(({ uid }) => uid > 0)
   if (copies.length === 0) return null
   return {
@@ -22,6 +30,7 @@ export function sourceCopiesDeletePayload(
     mailPids: [],
     mailbox_path: mailboxPath,
     mailUidValidities: copies.map(copy => copy.generation),
+    ...(carrierPids && { to_trash: copies.map(copy => copy.carrierPid) }),
   }
 }
 

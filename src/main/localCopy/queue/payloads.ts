@@ -52,6 +52,7 @@ const INDEX_PARALLEL_KEYS = [
   'mailUidValidities',
   'mail_uid_validities',
   'gmail_copies',
+  'to_trash',
 ]
 
 /** The payload with only the mails at these indexes. */

@@ -8,6 +8,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { deleteLeftBehind } from '#main/localCopy/queue/leavingMails.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { writeTagLabels } from '#main/tags/gmail/GmailLabelWriter.ts'
@@ -25,6 +26,7 @@ import {
 } from '../IdentityMetadataCarry.ts'
 import { markAsRead } from '../moveOnServer.ts'
 import { keepApartInAccount } from '../namesApart.ts'
+import { takeOutOfTrash } from '../outOfTrash.ts'
 import { clearPendingAppend, clearPendingAppendsOfMessage } from '../PendingAppends.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
@@ -102,7 +104,10 @@ async function copyIntoTarget(
   // Another device may just have taken it, which the next try finds out.
   if (!message) throw new ImapCommandRejectedError('fetch', `uid ${uid}`)
   const flags = flagsInTarget(target, mail, message.flags)
-  const result = await appendCheckingLanding(there, { ...message, flags }, 'replay')
+  const carried = { ...message, flags }
+  const result =
+    (await takeOutOfTrash(there, mail.mailPid, carried)) ??
+    (await appendCheckingLanding(there, carried, 'replay'))
   if (result.state === 'landed-unlocated') return undefined
   if (result.state !== 'landed') throw result.error ?? new Error(APPEND_UNVERIFIED_FAILURE)
   target.taken.add(result.uid)
@@ -138,7 +143,9 @@ async function finishArrived(
 
   const copied = mails.flatMap(({ uid }) => (inSource.has(uid) ? uid : []))
   const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, (_, path) =>
-    deleteUidsChunkedOrThrow(sourceClient, copied, deleteSource(accountId, path)),
+    target.action.payload.to_trash
+      ? deleteLeftBehind(sourceClient, copied, { accountId, path })
+      : deleteUidsChunkedOrThrow(sourceClient, copied, deleteSource(accountId, path)),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

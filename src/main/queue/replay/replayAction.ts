@@ -11,7 +11,7 @@ import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { rowInNewPlace } from '#main/identity/knownMails.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { partition } from '#main/localCopy/mails/mailPlaces.ts'
+import { partition, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   FLAG_SET_ACTION_TYPES,
   isOneOf,
@@ -24,11 +24,12 @@ import {
 } from '#main/localCopy/queue/actionTypes.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
+import { deleteLeftBehind } from '#main/localCopy/queue/leavingMails.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { overtakenPidsOf } from '#main/localCopy/queue/overtaking.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { startsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { idOf } from '#main/localCopy/queue/payloads.ts'
+import { idOf, listIn } from '#main/localCopy/queue/payloads.ts'
 import { type FlagFamily, userHasSaid } from '#main/localCopy/queue/UserFlagWrites.ts'
 import {
   placeOf,
@@ -74,10 +75,12 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
   const mails = resolveReplayUids(db, action).filter(mail => !isBackOnGmail(mail, action))
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
+  const [leftBehind, others] = partition(mails, mail => hasLeftGmail(mail, action))
   const outcome = await withReplayClient(accountId, client =>
-    withReplayUids(client, path, 'delete', mails, async (uids, path) => {
+    withReplayUids(client, path, 'delete', mails, async (_, path) => {
       await assertSelectedIsWritable(client)
-      return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
+      if (leftBehind.length > 0) await deleteLeftBehind(client, uidsOf(leftBehind), { accountId, path })
+      return deleteUidsChunkedOrThrow(client, uidsOf(others), deleteSource(accountId, path))
     }),
   ).catch(error => {
     if (!isMissingMailboxError(error)) throw error
@@ -118,6 +121,12 @@ function isBackOnGmail(
   if (!pid) return false
   const isShownAgain = newestPid !== null && pid > newestPid
   return !(isShownAgain && prepared(db, IS_IN_OTHER_ACCOUNT).get(pid))
+}
+
+/** Moved back into another folder meanwhile, the message is there as well, and the trash would take it from both. */
+function hasLeftGmail({ index, accountId }: ReplayTarget, { payload }: QueuedAction): boolean {
+  const carrierPid = listIn(payload.to_trash)[index]
+  return carrierPid !== undefined && readPlaces([idOf(carrierPid)])[0]?.accountId !== accountId
 }
 
 async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {

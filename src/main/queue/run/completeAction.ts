@@ -1,4 +1,4 @@
-import { enqueueSourceDelete } from '#main/actions/move/queuedHalves.ts'
+import { enqueueDeleteLeftBehind, enqueueSourceDelete } from '#main/actions/move/queuedHalves.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -44,8 +44,15 @@ export async function completeActionWithUidHandover(
     }
     placeReplayedRows(result.moved, placing)
     giveUpLostMails(action, result.lostPids, changes)
-    for (const [path, copies] of Map.groupBy(result.leftInSource, mail => mail.mailboxPath))
-      enqueueSourceDelete({ accountId: action.mail_account_id, path }, copies)
+    for (const [path, copies] of Map.groupBy(result.leftInSource, mail => mail.mailboxPath)) {
+      const source = { accountId: action.mail_account_id, path }
+      if (!action.payload.to_trash) enqueueSourceDelete(source, copies)
+      else
+        enqueueDeleteLeftBehind(
+          source,
+          copies.map(copy => ({ ...copy, carrierPid: copy.mailPid })),
+        )
+    }
   })()
   invalidateQueuedMovePidsForSync()
   if (isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)) noteFlagsWritten(actionMailPids(action.payload))
