@@ -463,6 +463,7 @@ export interface Placeholders {
   'mailCommands.backIn': 'folder'
   'mailCommands.notUndone': 'what'
   'mailCommands.leaveServerQuestion': 'folder'
+  'mailCommands.mixedQuestion': 'folder'
   'mailCommands.notDeletedMany': 'count'
   'mailCommands.deleteQuestionMany': 'count'
   'mailCommands.moved.archiveMany': 'count'

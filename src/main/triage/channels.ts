@@ -156,6 +156,11 @@ export type BulkAction = 'inbox' | 'trash' | 'archive' | 'junk' | 'move' | 'seen
 export type CustomBulkAction = 'applyRule' | 'gmailLabels'
 export type BulkOrigin = 'blockedSender' | CustomBulkAction
 
+export interface AccountCount {
+  accountId: number
+  count: number
+}
+
 export interface BulkScopeGrouping {
   mode: 'thread' | 'hybrid'
   /** The senders that a hybrid list shows as one row each. */
@@ -268,6 +273,8 @@ export interface TriageRequests {
 
   /** Mails, or conversations in a grouped list. */
   'bulk-scope-action:count': (scope: BulkScope, filterTab?: string, grouping?: ListGrouping) => number
+  /** How many of these mails are whose. */
+  'bulk-scope-action:accounts': (scope: BulkScope, filterTab?: string) => AccountCount[]
   'bulk-scope-action:pids-in-trash': (
     scope: BulkScope,
     filterTab?: string,

@@ -4,6 +4,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { STAYING_ROLES } from '#main/actions/shared/stayingRoles.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
+import type { AccountCount } from '#main/triage/channels.ts'
 import { confirmDanger, useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -28,6 +29,7 @@ import {
 } from './target.ts'
 import { handOverUndo, offerUndo, type RunningMove, snoozedAmong, whenBack } from './undoMove.ts'
 import { awaitStep, forgetUndoSteps } from './undoSteps.ts'
+import { accountsOf, withAccounts } from './whoseMails.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
 
@@ -93,6 +95,7 @@ export async function moveToFolder(selected: CommandTarget, folder: FolderRecord
   const { id, mail_account_id: accountId, path } = folder
   const history = newHistory()
   const target = await agreedTarget(selected)
+  if (!(await mayMix(target, folder))) return
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
   const accountIds = target.mails.map(mail => mail.mail_account_id)
   if (!hasWayBack && !(await confirmLeavingServer(folder, accountIds))) return
@@ -103,6 +106,22 @@ export async function moveToFolder(selected: CommandTarget, folder: FolderRecord
     batchOf: () => id,
     run: mails => requestMove(mails, accountId, path, history),
     undoText: hasWayBack ? text : undefined,
+  })
+}
+
+/** A search also finds what others must not see in a shared mailbox. Who files only the mail of other accounts means it. */
+async function mayMix(target: CommandTarget, folder: FolderRecord): Promise<boolean> {
+  const accountId = folder.mail_account_id
+  const staysBehind = stayingMails(target)
+  const accountsAmong = (mails: readonly MailSummary[]) =>
+    accountsOf(mails.filter(mail => !staysBehind(mail)))
+  const found = accountsAmong(target.mails)
+  if (isLocal(accountId) || found.length < 2 || !found.some(one => one.accountId === accountId)) return true
+  return useConfirm().confirm({
+    title: t('mailCommands.mixedQuestion', { folder: nameFor(target, folder) }),
+    message: withAccounts('', accountsAmong(await allMailsOf(target))),
+    confirmLabel: t('mailCommands.moveVerb'),
+    variant: 'final',
   })
 }
 
@@ -117,7 +136,7 @@ function nameFor({ mails }: CommandTarget, folder: FolderRecord): string {
 /** Only ever takes mails that lie in the trash. */
 export async function deleteForGood(target: CommandTarget): Promise<void> {
   const mails = (await allMailsOf(target)).filter(mail => roleOf(mail) === 'trash')
-  if (mails.length === 0 || !(await confirmDeletion(mails.length))) return
+  if (mails.length === 0 || !(await confirmDeletion(mails.length, accountsOf(mails)))) return
   forgetUndoSteps()
   playDeleteSound()
   await takeOut(
@@ -163,8 +182,13 @@ async function copyToLocalFolder(mails: MailSummary[], folder: FolderRecord): Pr
   else toast.success(counted('mainProcess.toast.copySuccess', copiedCount), title)
 }
 
-export function confirmDeletion(count: number): Promise<boolean> {
-  return confirmDanger(counted('mailCommands.deleteQuestion', count), t('mainProcess.confirm.cannotBeUndone'))
+export function confirmDeletion(
+  count: number,
+  accounts: readonly AccountCount[],
+  verb?: string,
+): Promise<boolean> {
+  const title = counted('mailCommands.deleteQuestion', count)
+  return confirmDanger(title, withAccounts(t('mainProcess.confirm.cannotBeUndone'), accounts), verb)
 }
 
 /** What is said of mails of these accounts that go into Local Folders. */

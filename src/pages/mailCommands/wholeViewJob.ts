@@ -2,9 +2,8 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { ListTab } from '#main/search/channels.ts'
-import type { BulkAction, BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
+import type { AccountCount, BulkAction, BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
-import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatCount } from '#pages/formats.ts'
@@ -14,6 +13,7 @@ import { confirmDeletion, isLocal, leaveServerText, marksAsReadFirst } from './m
 import type { WholeView } from './target.ts'
 import { followRenames, whereNow } from './undoMove.ts'
 import { addQuietUndoStep, addUndoStep, forgetUndoSteps } from './undoSteps.ts'
+import { accountIdsIn, accountsInView, withAccounts } from './whoseMails.ts'
 
 /** With more of them hidden, the list would read on for long before it has a row to show. */
 const MAX_HIDDEN = 5000
@@ -43,11 +43,20 @@ export async function runOnWholeView(
   // As with rows that are selected one by one: what lies there among others stays.
   const deletablePids = (await liesInTrash(scope, filterTab, inTrash)) ? inTrash : []
   const home = deletablePids.length > 0 ? undefined : homeOf(view, action)
+  const accounts =
+    folder || deletablePids.length > 0 ? await accountsInView(scope, view.folders, filterTab) : []
   const idNow = followRenames()
   const isWanted =
     deletablePids.length > 0
-      ? confirmDeletion(inTrash.length)
-      : confirmJob(view, action, await emailAPI.bulkScopeCount(scope, filterTab), folder, home !== undefined)
+      ? confirmDeletion(inTrash.length, accounts)
+      : confirmJob(
+          view,
+          action,
+          await emailAPI.bulkScopeCount(scope, filterTab),
+          folder,
+          home !== undefined,
+          accounts,
+        )
   if (!(await isWanted)) return
   const rememberSteps = forgetUndoSteps()
 
@@ -185,19 +194,13 @@ async function liesInTrash(
   return ofAllTabs.length === (await bulkScopeCount(scope))
 }
 
-/** A view without folders may hold mails of any. */
-function accountsOf({ folders }: WholeView): number[] {
-  return folders.length > 0
-    ? folders.map(folder => folder.mail_account_id)
-    : useMailAccounts().accounts.value.map(account => account.id)
-}
-
 function confirmJob(
   view: WholeView,
   action: BulkAction,
   count: number,
   folder: FolderRecord | undefined,
   hasUndo: boolean,
+  accounts: readonly AccountCount[],
 ): Promise<boolean> {
   const toInbox = { command: t('messageContextMenu.moveToInbox') }
   const wayBack = hasUndo
@@ -205,12 +208,12 @@ function confirmJob(
     : putsAway(action)
       ? t('mailList.scopeSelection.wayBackToInbox', toInbox)
       : folder && isLocal(folder.mail_account_id)
-        ? leaveServerText(accountsOf(view))
+        ? leaveServerText(accountIdsIn(view.folders))
         : t('mailList.scopeSelection.noUndo')
   const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${question}`, { count: formatCount(count) }),
-    message: `${t('mailList.scopeSelection.questionText')} ${wayBack}`,
+    message: withAccounts(`${t('mailList.scopeSelection.questionText')} ${wayBack}`, accounts),
     confirmLabel:
       action === 'move'
         ? t('outboxPanel.changes.move', { folder: folderLabel(folder!) })

@@ -1552,6 +1552,21 @@ test('where answers are listed too, they stay in their rows, and the next key me
   }
 })
 
+test('who deletes mail of several accounts for good is told whose it is', async t => {
+  const mails = ['1-Trash', '1-Trash', '2-Trash'].map((mailbox_id, at) =>
+    listMail(at + 1, { mailbox_id, mail_account_id: Number(mailbox_id[0]) }),
+  )
+  const page = await openTag(t, mails, {
+    'load-mailaccounts-from-db': () =>
+      ['Studio', 'Personal'].map((name, at) => accountRecord(at + 1, name, { INBOX: 0, Trash: 3 })),
+  })
+  for (const key of ['Control+a', 'Delete']) await page.press(key)
+  await page.sees('dialog', 'Delete 3 emails for good?')
+  await page.until(
+    `document.querySelector('dialog .text').innerText.startsWith('Studio (2 emails)\\nPersonal (1 email)\\n')`,
+  )
+})
+
 test('a job over a tag leaves out what was deleted there, and leaves the undo of that when it is refused', async t => {
   const mails = mailsUpTo(300)
   const moveTo = (pids: readonly number[], name: string) => {
@@ -1714,7 +1729,7 @@ test('older mail of a sender leaves its server only when the user agrees', async
   await page.sees('dialog', 'Move to “Keepsakes” on this device?')
 })
 
-test('older mail of a sender from another account goes to the folder that the user chose', async t => {
+test('mail of another account goes along to the folder that the user chose only when he agrees', async t => {
   const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
   const elsewhere = { mail_account_id: 2, mailbox_id: '2-INBOX', gkey: 'sender:ann@example.test' }
   const mails = [listMail(1, { mail_from }), listMail(2)]
@@ -1731,6 +1746,12 @@ test('older mail of a sender from another account goes to the folder that the us
   await page.type('archive')
   await page.press('Enter')
   await page.click('button', 'Include')
+  await page.sees('dialog', 'Move emails of several accounts to “Archive (Studio)”?')
+  await page.until(
+    `document.querySelector('dialog .text').innerText === 'Studio (1 email)\\nPersonal (1 email)'`,
+  )
+  assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
+  for (const key of ['Tab', 'Enter']) await page.press(key)
   const [pids, , , , , account, path] = await page.call('move-messages-to-mailbox')
   assert.deepEqual([pids, account, path], [[1, 3], 1, 'Archive'])
 })

@@ -32,6 +32,7 @@ export function triageBridge({ request, subscription, allow }: Calls) {
       getReactionsForMessageIds: request('get-reactions-for-message-ids'),
 
       bulkScopeCount: request('bulk-scope-action:count'),
+      bulkScopeAccounts: request('bulk-scope-action:accounts'),
       bulkScopePidsInTrash: request('bulk-scope-action:pids-in-trash'),
       bulkScopeNewestPid: request('bulk-scope-action:newest-pid'),
       bulkScopeRun: request('bulk-scope-action:run'),

@@ -17,6 +17,7 @@ import { bulkRequests, runBulkScopeAction } from './bulkRequests.ts'
 import type { ChunkOutcome } from './bulkWork.ts'
 import {
   collectScopeMailRefs,
+  countScopeAccounts,
   countScopeGroups,
   countScopeMails,
   scopePidsInTrash,
@@ -153,7 +154,7 @@ test('everything that a search finds goes as one job', async () => {
   const { account, counts } = await accountWith({ INBOX: [[], []], Archive: [[]] }, { Subject: 'Gazette' })
   const scope: BulkScope = { kind: 'search', criteria: { text: 'gazette', mailAccountId: account.id } }
   const excludePids = [account.rows('INBOX')[0]!.pid]
-  assert.equal(await countScopeMails(scope), 3)
+  assert.deepEqual(await countScopeAccounts(scope), [{ accountId: account.id, count: 3 }])
   assert.partialDeepStrictEqual(await run({ scope: { ...scope, excludePids }, action: 'trash' }), { done: 2 })
   assert.deepEqual(await counts('INBOX', 'Archive', 'Trash'), [1, 0, 2])
 })

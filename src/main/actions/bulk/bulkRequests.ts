@@ -12,6 +12,7 @@ import type {
 import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
 import {
   collectScopeMailRefs,
+  countScopeAccounts,
   countScopeGroups,
   countScopeMails,
   isInTrash,
@@ -32,6 +33,8 @@ export const bulkRequests = {
     const grouping = normalizeBulkScopeGrouping(listGrouping)
     return grouping ? countScopeGroups(scope, filterTab, grouping) : countScopeMails(scope, filterTab)
   },
+  'bulk-scope-action:accounts': (_event, scope, filterTab) =>
+    isValidBulkScope(scope) ? countScopeAccounts(scope, filterTab) : [],
   'bulk-scope-action:pids-in-trash': (_event, scope, filterTab, listGrouping) =>
     isValidBulkScope(scope)
       ? scopePidsInTrash(scope, filterTab, normalizeBulkScopeGrouping(listGrouping))

@@ -19,7 +19,7 @@ import {
 } from '#main/search/lists/virtualMailboxes.ts'
 import { searchMailPids } from '#main/search/query/mailSearch.ts'
 import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
-import type { BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
+import type { AccountCount, BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
 import { rowsInInbox } from '../move/wholeMessages.ts'
 import { STAYING_ROLES } from '../shared/stayingRoles.ts'
 import {
@@ -106,6 +106,15 @@ export async function withRowsInInbox(refs: ScopeMailRef[]): Promise<ScopeMailRe
 
 export function countScopeMails(scope: BulkScope, filterTab = 'all'): Promise<number> {
   return countWhere(scope, tabCondition(filterTab))
+}
+
+export async function countScopeAccounts(scope: BulkScope, filterTab = 'all'): Promise<AccountCount[]> {
+  const view = await viewOf(scope)
+  if (!view) return []
+  const sql = `
+    SELECT m.mail_account_id AS accountId, count(*) AS count ${fromWhere(view, tabCondition(filterTab))}
+    GROUP BY m.mail_account_id`
+  return dbAsync.all<AccountCount>(sql, [view.params], { lane: 'ui' })
 }
 
 export function isInTrash(ref: ScopeMailRef): boolean {

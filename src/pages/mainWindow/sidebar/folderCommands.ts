@@ -5,7 +5,6 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { attempt } from '#pages/composables/attempt.ts'
-import { confirmDanger } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -14,7 +13,9 @@ import FolderNameDialog from '#pages/folders/FolderNameDialog.vue'
 import { findAccount, folderRole, folderTree } from '#pages/folders/folderTree.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { confirmDeletion } from '#pages/mailCommands/moveMails.ts'
 import { addUndoStep, awaitStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
+import { accountsInView } from '#pages/mailCommands/whoseMails.ts'
 import { refreshRows } from '../list/listState.ts'
 import { countIn, type MailView } from '../views.ts'
 
@@ -40,7 +41,7 @@ export function folderMenuItems(view: MailView): MenuItem[] {
       label: t(role === 'trash' ? 'mailboxContextMenu.emptyTrash' : 'mailboxContextMenu.deleteAllJunk'),
       icon: Trash2,
       disabled: countIn(view, 'amountMessages') === 0,
-      run: () => attempt(() => emptyFolders(role, folder)),
+      run: () => attempt(() => emptyFolders(role, view, folder)),
     },
   ]
   return items.filter(item => !!item)
@@ -108,16 +109,16 @@ async function markAllRead(view: MailView): Promise<void> {
 }
 
 /** Without a folder, that of every account. */
-async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promise<void> {
+async function emptyFolders(role: EmptyFolderRole, view: MailView, folder?: FolderRecord): Promise<void> {
   const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
   const asks = role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk
   const { pidsInSpecialFolders, emptySpecialFolders } = window.emailAPI
   const agreedPids = await pidsInSpecialFolders(role, folder?.id ?? null)
   const isWanted =
     !useSetting(asks).value ||
-    (await confirmDanger(
-      counted('mailCommands.deleteQuestion', agreedPids.length),
-      t('mainProcess.confirm.cannotBeUndone'),
+    (await confirmDeletion(
+      agreedPids.length,
+      await accountsInView(view.scope!, view.folders!()),
       t(`mainProcess.confirm.${question}Button`),
     ))
   if (!isWanted) return
