@@ -70,6 +70,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'get-mail-accounts-without-credentials': () => [],
     'get-mails-for-virtual-mailbox-paged': () => [],
     'get-mails-for-mailboxid-paged': () => [],
+    'get-earlier-texts': () => null,
     'get-all-sidebar-counts': () => NO_COUNTS,
     'get-all-mailtags': () => [],
     'contacts:update-email-counts': () => ({ success: true }),

@@ -19,6 +19,14 @@ export interface StoredConversation {
   events: ThreadEvent[]
 }
 
+/** What a reply may repeat. */
+export interface EarlierTexts {
+  /** The text of the mail that it answers, and those of the mails before that, newest first. */
+  answered: string[]
+  /** Texts that came from the same sender or domain before that mail: whatever stands there is no answer to it. */
+  before: string[]
+}
+
 export interface ThreadRequests {
   'get-thread-for-threadid': (threadId: string) => Thread | undefined
   /** Newest first, with every folder copy of a message. Only the latest mails have their text. */
@@ -26,6 +34,8 @@ export interface ThreadRequests {
   'get-conversation': (pid: number, knownDigests?: string[]) => StoredConversation
   /** A long text is left out, and `get-mail-text` answers it. */
   'get-open-mails': (pids: number[]) => Mail[]
+  /** Null without the text of the mail that this one answers. */
+  'get-earlier-texts': (pid: number) => EarlierTexts | null
   'rebuild-threads-for-account': (accountId: number) => boolean
   'get-thread-timeline': (threadId: string) => TimelineItem[]
   'get-thread-events': (threadId: string) => ThreadEvent[]

@@ -6,6 +6,7 @@ import { broadcast } from '#main/runtime/windowEvents.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import type { ThreadRequests } from './channels.ts'
 import { readConversation, readOpenMails } from './conversationMails.ts'
+import { readEarlierTexts } from './earlierTexts.ts'
 import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
 import { updateEventData } from './ThreadEventDAO.ts'
 import {
@@ -21,6 +22,7 @@ export const threadsSubsystem: Subsystem<ThreadRequests> = {
     'get-all-mails-for-threadid': (_event, threadId) => getAllMailsForThreadId(threadId),
     'get-conversation': (_event, pid, known) => readConversation(Number(pid), known),
     'get-open-mails': (_event, pids) => readOpenMails(pids),
+    'get-earlier-texts': (_event, pid) => readEarlierTexts(Number(pid)),
     'rebuild-threads-for-account': (_event, accountId) =>
       guarded('rebuild-threads-for-account error:', () => rebuild(accountId), false),
     'get-thread-timeline': (_event, threadId) => getThreadTimeline(threadId),

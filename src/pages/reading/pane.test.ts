@@ -16,8 +16,10 @@ import { Mail } from '#main/foundation/records/Mail.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
+import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
 import { readConversation, readOpenMails } from '#main/threads/conversationMails.ts'
+import { readEarlierTexts } from '#main/threads/earlierTexts.ts'
 import { listOpenFollowUps, scheduleFollowUp } from '#main/triage/followUps/FollowUpDAO.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { invitationText } from '#test/invitations.ts'
@@ -44,6 +46,7 @@ const FROM_DATABASE: Answers = {
   'get-mails-for-mailpids': getMailsForPidsFull,
   'get-conversation': readConversation,
   'get-open-mails': readOpenMails,
+  'get-earlier-texts': readEarlierTexts,
   'get-attachments-for-mailpid': () => [],
   'phishing:analyze': never,
   'dkim:verify': never,
@@ -764,6 +767,59 @@ test('the earlier mails below a reply are folded, whichever program put them the
     texts.map(text => text.replace(/\s+/g, ' ').trim()),
     replies.map(([, shown]) => shown),
   )
+})
+
+test('of a quote nothing is folded away that the answered mail does not say, whatever else was done to it', async () => {
+  const question = `<p>Hi Tom,</p><p>do you bring “the tent”? It’s the green one:
+    <a href="https://shop.example/tent">https://shop.example/tent</a></p><ol><li>Who drives?</li><li>And when?</li></ol>
+    <p>Now I go and pack.</p><p>Anna</p>`
+  const banner = '<p>CAUTION: This mail comes from outside. Do not open its files.</p>'
+  const head =
+    '<p><b>From:</b> Anna<br><b>Sent:</b> Monday, 2 March 2026 9:55<br><b>To:</b> Tom<br><b>Subject:</b> Tent</p>'
+  const office = (text: string, behind = '') =>
+    `<div class="WordSection1"><p>Fine</p>${head}${text}</div>${behind}`
+  const web = (text: string) =>
+    `<div>Fine</div><div class="gmail_quote">On 2 March 2026 at 9:55, Anna wrote:<blockquote class="gmail_quote">${text}</blockquote></div>`
+  const marked = (text: string) => plainTextToHtml(`Fine\n\nOn 2 March 2026 at 9:55, Anna wrote:\n${text}`)
+  const replies = [
+    [office(question, '<p>Confidential, and for those alone who are named above.</p>')],
+    [office(banner + question)],
+    [
+      web(
+        question
+          .replace(/“|”/g, '"')
+          .replace('’', "'")
+          .replaceAll('https://shop.example/', 'https://safe.example/?u=shop'),
+      ),
+    ],
+    [
+      marked(
+        '> Hi Tom,\n>\n> do you bring "the tent"? It\'s the\n> green one:\n> https://shop.example/tent\n> 1. Who drives?\n> 2. And when?\n',
+      ),
+    ],
+    [office(question.replace('</ol>', '</ol><p style="color: red">Monday at 7</p>')), 'Monday at 7'],
+    [office(question.replace('drives?', 'drives? Paul')), 'Paul'],
+    [office(`${banner}${question}<p>Yes</p>${head}<p>The old letter</p>`), 'Yes'],
+    [office(`<p>Name: Tom</p><p>Date: 5 June 2026</p>${question}`), 'June'],
+    [web(question.replace(/<p>Now.*/, 'No')), 'No'],
+    [marked('> do you bring "the tent"?\n> 👍\n> And when?\n'), '👍'],
+  ] as const
+  const shown: string[] = []
+  for (const some of [replies.slice(0, 5), replies.slice(5)]) {
+    const page = await openFolder([banner, question, ...some.map(([reply]) => reply)], {}, '[]')
+    for (const [at, text] of [banner, question].entries())
+      db.prepare(`UPDATE mails SET body_search_text = ?, flags = '["seen"]' WHERE pid = ?`).run(
+        mailBodySearchText(text),
+        at + 1,
+      )
+    db.exec(`UPDATE mails SET sender_email = 'tom@example.org', in_reply_to = '1@example.org' WHERE pid != 2`)
+    await openRow(page)
+    await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === ${some.length}`)
+    shown.push(...(await inMails<string>(page, 'document.body.innerText')))
+  }
+  for (const [at, [, answer]] of replies.entries())
+    if (answer) assert.ok(shown[at]!.includes(answer), shown[at])
+    else assert.match(shown[at]!, /^Fine\s*$/)
 })
 
 test('a short mail whose styles make much of it opens like any other', async () => {

@@ -8,6 +8,7 @@ export function threadsBridge({ request, allow }: Calls) {
       getAllMailsForThreadId: request('get-all-mails-for-threadid'),
       getConversation: request('get-conversation'),
       getOpenMails: request('get-open-mails'),
+      getEarlierTexts: request('get-earlier-texts'),
       rebuildThreadsForAccount: request('rebuild-threads-for-account'),
     },
     threadhistoryAPI: {

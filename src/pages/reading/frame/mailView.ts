@@ -1,5 +1,6 @@
 import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import type { EarlierTexts } from '#main/threads/channels.ts'
 import { cleanMail, type Findings } from './cleanMail.ts'
 import { colorForPaper, type Look, styleFrame } from './frameDocument.ts'
 import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
@@ -51,6 +52,8 @@ export interface WholeText {
 export interface ShowOptions {
   /** Of a reply, the mails that it quotes. */
   foldsHistory: boolean
+  /** What the quotes of a reply may hold; null where the mail that it answers is not here. */
+  earlier: EarlierTexts | null
   /** What a screen reader says for a picture whose sender says nothing. Left to itself, the browser would ask for a menu that is not there. */
   pictureLabel: string
 }
@@ -203,11 +206,11 @@ export function mailView(page: Document, tell: Tell) {
     },
 
     /** Gives the mail its height, once the frame has its width. */
-    show({ foldsHistory, pictureLabel }: ShowOptions): void {
+    show({ foldsHistory, earlier, pictureLabel }: ShowOptions): void {
       for (const picture of page.querySelectorAll('img:not([alt])'))
         if (picture.matches(INVISIBLE)) picture.setAttribute('alt', '')
         else picture.ariaLabel = pictureLabel
-      hasHistory = foldsHistory && markQuotedHistory(page.body, isPlainText)
+      hasHistory = foldsHistory && markQuotedHistory(page.body, isPlainText, earlier)
       tell('hasHistory', hasHistory)
       root.classList.toggle('folded', isFolded && hasHistory)
       isShown = true

@@ -10,6 +10,8 @@ import {
   looksLikeSubjectLine,
   pointsBelow,
 } from '#main/mime/shared/quoteDetection.ts'
+import type { EarlierTexts } from '#main/threads/channels.ts'
+import { lastNewLine } from './saidBefore.ts'
 
 const QUOTE = 'blockquote, .gmail_quote, .yahoo_quoted, .protonmail_quote, [data-quote]'
 /** These programs put the earlier mails behind their mark, not into it. */
@@ -29,6 +31,8 @@ export function quotedIn(mail: HTMLElement): (element: Element) => boolean {
   }
 }
 
+/** Word puts all that was written into it. What stands behind it was added by a server. */
+const SHEET = '.WordSection1, .Section1'
 /** Any other blockquote may be an address or a poem that the sender has indented. */
 const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class], [id]), .yahoo_quoted'
 /** As in "3 March 2026, 9:12, Eva:", in whatever language. A time alone may be that of a meeting. */
@@ -39,6 +43,9 @@ const HEADER_LINES = 5
 const MIN_HEADERS = 3
 /** As in "From: 9:30" and "From: 3 March". */
 const TIME = /[:：]\s*\d/
+const MAX_HEAD = 20
+/** A header that has no name here, or the rest of many recipients. */
+const MAY_STAND_IN_HEAD = /^[^:：]{1,30}[:：]|@/
 const BREAKS_LINE =
   /^(?:address|article|blockquote|br|center|d[dlt]|div|h[1-6r]|li|[ou]l|p|pre|section|t(?:able|[dhr]))$/i
 
@@ -51,13 +58,22 @@ interface Piece {
 
 /**
  * Marks the earlier mails at the end of a reply, which a frame can fold. Returns whether there are any: when the sender
- * wrote nothing above a quote or something below it, it is part of what they say.
+ * wrote nothing above a quote or something below it, it is part of what they say. So is one with answers between its
+ * lines, which the answered mail tells from its own.
  */
-export function markQuotedHistory(body: HTMLElement, isPlainText: boolean): boolean {
+export function markQuotedHistory(
+  body: HTMLElement,
+  isPlainText: boolean,
+  earlier: EarlierTexts | null,
+): boolean {
   const pieces = piecesOf(body, isPlainText ? 'blockquote' : SURE_QUOTE)
-  const first = startOfHistory(pieces)
+  let first = startOfHistory(pieces)
   if (first === 0 || first === pieces.length) return false
-  if (pieces.slice(0, first).some(({ text }) => pointsBelow(folded(text)))) return false
+  const answer = earlier ? lastAnswer(pieces, first, earlier) : undefined
+  if (answer === undefined && pieces.slice(0, first).some(({ text }) => pointsBelow(folded(text))))
+    return false
+  if (typeof answer === 'number') first = answer + 1 + startOfHistory(pieces.slice(answer + 1))
+  if (first === pieces.length) return false
   let start = pieces[first]!.start
   while (start.parentNode !== body && !nodesBefore(start).some(hasContent)) start = start.parentNode!
   const before = nodesBefore(start)
@@ -66,35 +82,75 @@ export function markQuotedHistory(body: HTMLElement, isPlainText: boolean): bool
   return true
 }
 
+/** Where the last answer stands in the history from `first` on; null without any, and undefined when that is of another mail. */
+function lastAnswer(
+  pieces: readonly Piece[],
+  first: number,
+  earlier: EarlierTexts,
+): number | null | undefined {
+  const sheet = pieces[first]!.start.parentElement?.closest(SHEET)
+  const lines: string[] = []
+  const places: number[] = []
+  for (const [at, { start, kind, text }] of pieces.entries()) {
+    if (at < first || (sheet && !sheet.contains(start))) continue
+    const inside = kind === 'line' ? [text] : piecesOf(start as Element, null).map(line => line.text)
+    for (const line of inside) {
+      lines.push(line)
+      places.push(at)
+    }
+  }
+  const head = headLength(lines)
+  const last = lastNewLine(lines.slice(head), earlier)
+  return typeof last === 'number' ? places[head + last] : last
+}
+
+/** How many lines at the beginning say whose words come next. */
+function headLength(lines: readonly string[]): number {
+  if (isIntro(lines[0] ?? '')) return 1
+  if (isIntro(lines.slice(0, 2).join(' '))) return 2
+  let length = 0
+  let [hasSender, hasSubject] = [false, false]
+  for (const [at, line] of lines.slice(0, MAX_HEAD).entries()) {
+    // Behind the last header may come a form, with answers in it.
+    if (hasSender && looksLikeSubjectLine(folded(line))) return at + 1
+    if (hasSender && hasSubject && !line.includes('@')) break
+    hasSender ||= looksLikeSenderLine(folded(line))
+    hasSubject ||= looksLikeSubjectLine(folded(line))
+    if (isHeader(line) || isDivider(line)) length = at + 1
+    else if (!MAY_STAND_IN_HEAD.test(line)) break
+  }
+  return length
+}
+
 function startOfHistory(pieces: readonly Piece[]): number {
   let first = pieces.findIndex((piece, at) => piece.kind === 'rest' || startsWithHeaders(pieces, at))
   if (first < 0) first = pieces.length
   else if (looksLikeForwardDivider(pieces[first - 1]?.text ?? '')) return pieces.length
-  else if (isDivider(pieces[first - 1])) first--
+  else if (isDivider(pieces[first - 1]?.text)) first--
   while (pieces[first - 1]?.kind === 'quote') first -= 1 + introLength(pieces.slice(0, first - 1))
   return first
 }
 
 /** A timetable has such lines, too, but no subject. */
 function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
-  if (!isHeader(pieces[at]!)) return false
-  const headers = pieces.slice(at, at + HEADER_LINES).filter(isHeader)
+  if (!isHeader(pieces[at]!.text)) return false
+  const headers = pieces.slice(at, at + HEADER_LINES).filter(({ text }) => isHeader(text))
   const lines = headers.map(({ text }) => folded(text))
   const sender = lines.findIndex(line => looksLikeSenderLine(line) && !TIME.test(line))
   if (sender < 0 || lines.length < MIN_HEADERS || !lines.some(looksLikeSubjectLine)) return false
   const mayStandAbove = (line: string) => /\d/.test(line) || looksLikeSubjectLine(line)
-  return lines.slice(0, sender).every(mayStandAbove) || isDivider(pieces[at - 1])
+  return lines.slice(0, sender).every(mayStandAbove) || isDivider(pieces[at - 1]?.text)
 }
 
 const folded = (text: string) => removeDiacritics(text.toLowerCase())
 
-function isHeader({ text }: Piece): boolean {
+function isHeader(text: string): boolean {
   const line = folded(text)
   return looksLikeHeaderLine(line) || looksLikeSenderLine(line) || looksLikeSubjectLine(line)
 }
 
 /** Also one such as "-----Eva wrote: -----". */
-const isDivider = ({ text } = { text: '' }) =>
+const isDivider = (text = '') =>
   isSeparatorLine(text) ||
   looksLikeOriginalMessageDivider(text) ||
   (text.startsWith('---') && text.endsWith('---'))
@@ -110,8 +166,8 @@ function introLength(pieces: readonly Piece[]): number {
 
 const isIntro = (text: string) => SAYS_WHO.test(text) || looksLikeHistoryIntroTierB(text, folded(text))
 
-/** The lines and quotes of a mail, in their order. `quotes` matches what is surely one. */
-function piecesOf(parent: Element, quotes: string): Piece[] {
+/** The lines and quotes of a mail, in their order. `quotes` matches what is surely one; with null, all are lines. */
+function piecesOf(parent: Element, quotes: string | null): Piece[] {
   const pieces: Piece[] = []
   let isInLine = false
 
@@ -123,9 +179,9 @@ function piecesOf(parent: Element, quotes: string): Piece[] {
   function readElement(element: Element): void {
     const breaksLine = BREAKS_LINE.test(element.localName)
     if (breaksLine) isInLine = false
-    if (element.matches(quotes)) add(element, 'quote')
-    else if (element.matches(REST_IS_HISTORY)) add(element, 'rest')
-    else if (element.localName === 'blockquote') {
+    if (quotes && element.matches(quotes)) add(element, 'quote')
+    else if (quotes && element.matches(REST_IS_HISTORY)) add(element, 'rest')
+    else if (quotes && element.localName === 'blockquote') {
       const inner = piecesOf(element, quotes)
       // Editors that indent a paragraph say that it has no line at its side.
       const isIndent = (element as HTMLElement).style.borderStyle === 'none'

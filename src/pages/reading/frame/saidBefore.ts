@@ -1,0 +1,156 @@
+import type { EarlierTexts } from '#main/threads/channels.ts'
+
+// Whether a quote only repeats what it quotes. Programs wrap and mark the lines, change blanks and quotation marks, and
+// drop pictures: so letters and digits are compared, and nothing else.
+
+/** Names of files and addresses that programs write where a picture or a link was. */
+const PLACEHOLDERS =
+  /< ?[^\s<>]{0,500}[.:@/][^\s<>]{0,500} ?>|\[(?:cid|image|https?|mailto|tel):[^\]\n]{0,500}\]/gi
+const LINKS = /(?:https?:\/\/|\bwww\.)\S+/gi
+/** Gateways write other addresses into a mail. That there is one is compared all the same. */
+const LINK = '\u{1f517}'
+/** Somebody may answer with a tick. */
+const NO_LETTERS = /[^\p{L}\p{N}\p{Extended_Pictographic}\u2610-\u2612\u2713-\u2718]+/u
+/** Where a numbered list has become text. */
+const LIST_MARK = /^[\s>]*(?:(\d{1,3})[.)]|(o))\s+\S/
+/** A shorter piece can stand anywhere by chance. */
+const PIECE = 16
+/** Enough where nothing is left out. */
+const FEW = 8
+/** What a server adds to each mail is a paragraph, and an answer that somebody gives again and again is not. */
+const MIN_NOTICE = 30
+/** Letters to look through, which takes a moment at most. What is not found by then counts as new. */
+const MAX_READ = 10_000_000
+const MAX_SHIFT = 1_000
+/** Of a mail. No quote has it. */
+const END = '\n'
+/** A short quote of a long mail is of its beginning. */
+const MIN_READ = 50_000
+
+type Range = readonly [start: number, end: number]
+
+const wordsOf = (text: string) =>
+  text
+    .replace(PLACEHOLDERS, ' ')
+    .replace(LINKS, LINK)
+    .normalize('NFKD')
+    .replace(/[\p{M}'’]+/gu, '')
+    .toLowerCase()
+    .split(NO_LETTERS)
+
+const lettersOf = (text: string) => wordsOf(text).join('')
+
+/**
+ * The last of these lines that says something which no earlier text does; null if all is repeated, and undefined when
+ * they have nothing in common with the answered mail, and so quote another one.
+ */
+export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): number | null | undefined {
+  const letters = lines.map(lettersOf)
+  const now = letters.join('')
+  const room = MIN_READ + 4 * now.length
+  const answered = earlier.answered.map(text => text.slice(0, room))
+  const added = additions(
+    now,
+    answered.flatMap(text => [...wordsOf(text), END]),
+  )
+  if (added.length === 0) return null
+  const [[start, end]] = added as [Range]
+  if (end - start === now.length && !answered[0]!.split('\n').some(hasLineOf(letters))) return undefined
+
+  const starts = startsOf(letters)
+  const notices = earlier.before.map(lettersOf)
+  const isNew = ([start, end]: Range): boolean => {
+    const at = starts.findLastIndex(from => from <= start)
+    const text = now.slice(start, end)
+    const mark = start === starts[at] && LIST_MARK.exec(lines[at]!)
+    if (mark && text === (mark[1] ?? mark[2])) return false
+    return text.length < MIN_NOTICE || !notices.some(notice => notice.includes(text))
+  }
+  const isLineStart = new Set(starts)
+  const last = added.map(range => toLineStart(range, now, isLineStart)).findLast(isNew)
+  return last ? starts.findLastIndex(from => from < last[1]) : null
+}
+
+function hasLineOf(letters: readonly string[]): (line: string) => boolean {
+  const known = new Set(letters)
+  return line => known.has(lettersOf(line) || ' ')
+}
+
+/** Where each begins when they are joined. */
+function startsOf(texts: readonly string[]): number[] {
+  const starts = [0]
+  for (const { length } of texts) starts.push(starts.at(-1)! + length)
+  return starts
+}
+
+/** "ab" in "abab" may be the first or the second. */
+function toLineStart([start, end]: Range, now: string, isStart: ReadonlySet<number>): Range {
+  for (let back = 0; back <= start; back++) {
+    if (isStart.has(start - back)) return [start - back, end - back]
+    if (now[start - back - 1] !== now[end - back - 1]) break
+  }
+  return [start, end]
+}
+
+/** What `now` has more than these words, where both are read from the beginning to the end. */
+function additions(now: string, words: readonly string[]): Range[] {
+  const before = words.join('')
+  const isWordStart = new Set(startsOf(words))
+  const added: Range[] = []
+  let from = 0
+  let start = 0
+  let room = MAX_READ
+
+  const goesOn = (text: string) =>
+    before.startsWith(text, start) && (text.length === FEW || isWordStart.has(start + text.length))
+
+  /** A few words more or less, behind which both go on alike. */
+  function smallChange(): Change | undefined {
+    const piece = now.slice(from, from + PIECE)
+    for (let by = 1; by < MAX_SHIFT && room-- > 0; by++) {
+      if (from + by < now.length && goesOn(now.slice(from + by, from + by + FEW)))
+        return { more: by, less: 0 }
+      if (piece.length === PIECE && before.startsWith(piece, start + by)) return { more: 0, less: by }
+    }
+    return undefined
+  }
+
+  function largeChange(): Change {
+    for (let at = from; at + PIECE <= now.length && room > 0; at++) {
+      const place = before.indexOf(now.slice(at, at + PIECE), start)
+      room -= before.length / 100
+      if (place >= 0) return { more: at - from, less: place - start }
+    }
+    return { more: now.length - from, less: 0 }
+  }
+
+  /** Nobody leaves out half a word of a quote. An answer such as "no" may be the beginning of what was there: "now". */
+  function isOfWords(less: number): boolean {
+    // "ab" in "abab" may be the first or the second.
+    for (let at = start; at >= 0; at--) {
+      if (isWordStart.has(at) && isWordStart.has(at + less)) return true
+      if (before[at - 1] !== before[at + less - 1]) return false
+    }
+    return false
+  }
+
+  while (from < now.length) {
+    if (now[from] === before[start]) {
+      from++
+      start++
+      continue
+    }
+    const { more, less } = smallChange() ?? largeChange()
+    if (more > 0) added.push([from, from + more])
+    else if (!isOfWords(less)) added.push([Math.max(0, from - 1), Math.max(1, from)])
+    from += more
+    start += less
+  }
+  if (!isWordStart.has(start)) added.push([from - 1, from])
+  return added
+}
+
+interface Change {
+  more: number
+  less: number
+}
