@@ -35,4 +35,9 @@ window.addEventListener(
   },
   true,
 )
+// The browser closes menus for a click beside them, but not for one into a frame, such as that of a mail.
+window.addEventListener('blur', () => {
+  if (document.activeElement?.localName !== 'iframe') return
+  for (const menu of document.querySelectorAll<HTMLElement>('[popover=""]:popover-open')) menu.hidePopover()
+})
 createApp(App, { view }).use(i18n).mount('#app')

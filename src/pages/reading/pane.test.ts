@@ -1766,3 +1766,15 @@ test('the pictures of a trusted sender load and are printed without those of the
   await eventually(() => allowed.size === 2, 'all pictures')
   assert.deepEqual([...allowed, printed], [own, `${own},${quoted}`, [false, ['https://a.example']]])
 })
+
+test('a click into a mail closes the menu above it', async () => {
+  for (const body of ['A short one', `<p>A long one</p>${'<p>And so on.</p>'.repeat(1_000)}`]) {
+    const page = await openFolder([body])
+    await openRow(page)
+    await frameShows(page, 'one')
+    await page.click('button', 'More')
+    await page.until(`document.querySelector('.menu:popover-open')`)
+    await page.click('Iframe', (await page.names('Iframe'))[0]!)
+    await page.until(`!document.querySelector('.menu:popover-open')`)
+  }
+})
