@@ -1,4 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
@@ -7,6 +6,7 @@ import { reportRatio } from '#test/bench.ts'
 import { startFilledApp } from '#test/filledApp.ts'
 import { storeWholeMailbox } from '#test/mail/wholeMailbox.ts'
 import { eventually } from '#test/pages/hands.ts'
+import { familyOf, readOfProcess } from '#test/processTree.ts'
 
 const MAILS = 50_000
 const MOST_MEGABYTES = 250
@@ -15,24 +15,11 @@ const FIRST_START_MS = 30_000
 /** The work that follows a start is done by then. */
 const SETTLE_MS = 90_000
 
-function readOfProcess(pid: number | string, file: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
-  } catch {
-    return ''
-  }
-}
-
-const allProcesses = () => readdirSync('/proc').filter(name => /^\d+$/.test(name))
-
-/** What the process and its children use, without the test's tap. Shared pages count once. */
-function megabytesOf(pid: number | string): number {
-  const isTap = readOfProcess(pid, 'cmdline').includes('browserTap')
-  const own = isTap ? 0 : Number(/^Pss:\s+(\d+)/m.exec(readOfProcess(pid, 'smaps_rollup'))?.[1] ?? 0) / 1024
-  return allProcesses()
-    .filter(other => readOfProcess(other, 'status').includes(`\nPPid:\t${pid}\n`))
-    .reduce((sum, child) => sum + megabytesOf(child), own)
-}
+/** What the process and its children use. Shared pages count once. */
+const megabytesOf = (pid: number) =>
+  familyOf(pid)
+    .map(one => Number(/^Pss:\s+(\d+)/m.exec(readOfProcess(one, 'smaps_rollup'))?.[1] ?? 0) / 1024)
+    .reduce((sum, own) => sum + own)
 
 const app = await startFilledApp(() =>
   storeWholeMailbox({ mails: MAILS, folders: 30, tags: 10, rules: 10, contacts: 2_000 }),

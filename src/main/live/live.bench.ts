@@ -1,6 +1,8 @@
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
+import { startAppWithMail } from '#test/appWithMail.ts'
 import { median, reportRatio } from '#test/bench.ts'
+import { familyOf, readOfProcess } from '#test/processTree.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { liveInboxClient } from './monitors/runningMonitors.ts'
 
@@ -9,6 +11,8 @@ const ROUNDS = 7
 const QUIET_TIME_MS = 500
 const IDLE_MS = 20_000
 const GARBAGE_MS = 20_000
+/** What follows the set-up of an account is done by then. */
+const SETTLE_MS = 60_000
 
 const world = await startMailWorld({ encrypted: true })
 const server = await world.server()
@@ -51,3 +55,32 @@ reportRatio(
   1,
 )
 await world.close()
+
+const read = ['One', 'Two', 'Three', 'Four', 'Five']
+const { app, openMail, shows, close } = await startAppWithMail({
+  mails: read.map(subject => testMail({ subject })),
+})
+for (const subject of read) await shows(subject)
+
+/** Of all its processes. */
+async function idleMilliseconds(): Promise<number> {
+  const used = () =>
+    familyOf(app.pid())
+      .flatMap(pid => readOfProcess(pid, 'stat').split(') ').at(-1)!.split(' ').slice(11, 13))
+      .reduce((sum, ticks) => sum + Number(ticks) * 10, 0)
+  const before = used()
+  await delay(IDLE_MS)
+  return used() - before
+}
+
+await delay(SETTLE_MS)
+const unread = await idleMilliseconds()
+for (const subject of read) await openMail(subject)
+await delay(GARBAGE_MS)
+reportRatio(
+  'processor time of the idle app once five mails were read, against before',
+  await idleMilliseconds(),
+  unread,
+  2,
+)
+await close()

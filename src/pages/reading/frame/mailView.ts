@@ -240,6 +240,9 @@ export function mailView(page: Document, tell: Tell) {
       root.classList.toggle('folded', isFolded && hasHistory)
     },
 
+    /** The frame has been removed: the browser would go on drawing to tell of its size. */
+    letGo: (): void => sizes.disconnect(),
+
     /** With the quoted text that is folded away. */
     whole(): WholeText {
       root.classList.remove('folded')
