@@ -10,6 +10,9 @@ import { identityOf } from './senders.ts'
 /** Less than the quit gives a window for saving. */
 const HAND_OVER_MS = 1_500
 
+/** Tells the windows that show them which mail was answered, and which draft was sent or discarded. */
+export const answered = new BroadcastChannel('answered')
+
 let isSavedForQuit = false
 
 /** No way of closing the window loses the mail. `commitFields` takes in what is typed but not yet a recipient. */
@@ -105,7 +108,9 @@ export async function discardMail(): Promise<void> {
       t('compose.window.discardText'),
       t('compose.window.discard'),
     ))
-  if (isWanted) await closeWindow({ deletesDraft: true })
+  if (!isWanted) return
+  answered.postMessage(draft.pid)
+  await closeWindow({ deletesDraft: true })
 }
 
 /** Saves nothing more. */

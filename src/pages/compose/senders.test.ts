@@ -187,6 +187,39 @@ test('a mail that is taken up again keeps its sender, all who get the answers, a
   await page.close()
 })
 
+test('whoever sends or discards a draft that a conversation shows means that conversation again', async () => {
+  const mail_to = [{ name: '', address: 'bob@example.org' }]
+  const reader = await pages.open({
+    route: 'compose-mail',
+    answers: calmAnswers([accountRecord(1, 'Studio')]),
+  })
+  await reader.evaluate(`
+    window.heard = []
+    window.channel = new BroadcastChannel('answered')
+    channel.onmessage = ({ data }) => heard.push(data)`)
+  for (const isSent of [true, false]) {
+    const page = await pages.open({
+      route: 'compose-mail',
+      answers: {
+        ...calmAnswers([accountRecord(1, 'Studio')]),
+        'get-mail-for-mailpid': () =>
+          new Mail({ pid: 2, mail_account_id: 1, date: 1, mail_body: 'Hello', subject: 'Plan', mail_to }),
+        'get-draft-attachments-for-prefill': () => [],
+        'smtp:preflight-crypto': () => ({ ok: true }),
+        'schedule-delayed-send': () => ({ ok: true, sendId: '7' }),
+        'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      },
+    })
+    await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+    await page.until(TAKES_KEYS)
+    if (isSent) await page.press('Control+Enter')
+    else for (let clicks = 0; clicks < 2; clicks++) await page.click('button', 'Discard')
+    await reader.until('heard.splice(0).includes(2)')
+    await page.close()
+  }
+  await reader.close()
+})
+
 test('a draft from an address that only another computer knows says that its sender has changed', async () => {
   const mail_from = [{ name: '', address: 'tips@studio.example' }]
   const page = await pages.open({

@@ -12,7 +12,7 @@ import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
 import { withoutOwnNotes } from './bodyParts.ts'
 import { withCaret } from './caretNote.ts'
-import { closeWindow } from './closing.ts'
+import { answered, closeWindow } from './closing.ts'
 import { addressesOf, editor, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
 import { protection } from './crypto/protection.ts'
@@ -26,9 +26,6 @@ let failureToast = 0
 let undo = Promise.withResolvers<void>()
 /** For the key that is pressed right behind "Send": it still comes to this window, and not to the one that counts down. */
 export const undoSend = () => undo.resolve()
-
-/** Tells the windows that show it which mail was answered. */
-const answered = new BroadcastChannel('answered')
 
 /**
  * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
@@ -147,8 +144,9 @@ async function submit(submitted: SubmittedMail): Promise<void> {
   await closeWindow({ deletesDraft: !outcome.queued })
 }
 
-function tellAnswered({ inReplyTo, contentSourcePid }: SubmittedMail): void {
+function tellAnswered({ inReplyTo, contentSourcePid, draftPid }: SubmittedMail): void {
   if (inReplyTo) answered.postMessage(contentSourcePid)
+  answered.postMessage(draftPid)
 }
 
 function tellHowItWent(outcome: SendOutcome & { ok: true }): void {

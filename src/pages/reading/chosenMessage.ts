@@ -104,7 +104,7 @@ export function chooseMessage(pid: number | null): void {
   if (!choice.value && !messageToAnswer.value) readLast.value = shownConversation.value?.opened ?? null
 }
 
-// Once it is answered, the conversation is meant again.
+// Once it is answered, or as a draft sent or discarded, the conversation is meant again.
 new BroadcastChannel('answered').addEventListener('message', ({ data }) => {
   if (data === choice.value?.pid) chooseMessage(null)
 })
