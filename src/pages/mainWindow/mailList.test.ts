@@ -127,6 +127,17 @@ test('when all rows in sight are deleted, the list goes on at the row behind the
   )(document.querySelector('.mail-list').getBoundingClientRect())`)
 })
 
+test('the end of the list can be scrolled above a notice', async t => {
+  const page = await openWith(t, mailsUpTo(30), { 'move-messages-to-trash-mailbox': () => true })
+  for (const key of ['ArrowDown', 'Delete']) await page.press(key)
+  await page.until(`(list => {
+    list.scrollTop = list.scrollHeight
+    const last = list.querySelector('[aria-posinset="29"]')
+    const notice = document.querySelector('.toast')
+    return last?.getBoundingClientRect().bottom <= notice?.getBoundingClientRect().top
+  })(document.querySelector('.mail-list'))`)
+})
+
 test('of two selected mails, the one that is left when the other goes by itself is not opened by that', async t => {
   const mails = mailsUpTo(3)
   const page = await openWith(t, mails)
