@@ -116,14 +116,17 @@ const NAME_WORDS = {
     /^(last|surnames?|(last|family)names?|(nach|zu|familien)namen?|achterna(am|men)|efternavn|etternavn|efternamn|sukunimi|cognome|apellidos?|apelidos?|sobrenomes?|nazwisk[oa]|příjmení|(vezeték|család|kereszt|utó)név|soyadı?|фамилия|прізвище)$/,
 }
 const FILLER =
-  /^(and|und|et|e|y|i|og|och|en|ja|a|ve|și|şi|és|и|та|de|[sn]|famille|familie|família|complet[oa]?|propri?o|próprio|křestní|pila|primer|segundo|paterno|materno)$/
+  /^(and|und|u|et|e|y|i|og|och|en|ja|a|ve|și|şi|és|и|та|de|[sn]|famille|familie|família|complet[oa]?|propri?o|próprio|křestní|pila|primer|segundo|paterno|materno)$/
 
 export type NamePart = keyof typeof NAME_WORDS
 
 /** Which parts of a name a column says it holds, in its order, such as "Last, First" or "Nom et prénom"; none for others. */
 export function namePartsOf(header: string): NamePart[] {
   const words = header
-    .replace(/^(contact|member|student|pupil|parent|customer|client|billing) (?=.*name)/, '')
+    .replace(/^(contact|member|player|student|pupil|parent|customer|client|billing) (?=.*name)/, '')
+    // "Vor- und Nachname", "För- och efternamn".
+    .replace(/^(vor|voor|f[oö]r|etu)-/, 'firstname ')
+    .replace(/^(nach|zu)-/, 'surname ')
     .replace(/\b(first|given|christian|last|family|full|display)[ _]name/g, '$1name')
     .replace(/(apellido) ?[12]$/, '$1')
     .split(/[^\p{L}'’ʼ]+/u)
