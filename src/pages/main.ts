@@ -4,6 +4,7 @@ import { reportActivity } from './activity.ts'
 import { keepFocusInPage } from './composables/lostFocus.ts'
 import { followAppSettings, useAppSettings } from './composables/useAppSettings.ts'
 import { showPushedToasts } from './composables/useToast.ts'
+import { ignoreSecondClicks } from './doubleClicks.ts'
 import { i18n } from './i18n.ts'
 import { followLookAndLanguage } from './theme/followSettings.ts'
 import { loadWindow } from './windows.ts'
@@ -19,22 +20,7 @@ keepFocusInPage()
 window.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)
 // Vue waits for the end of the word, but what is suggested follows each letter: the last syllable in Korean has no end.
 window.addEventListener('input', ({ target }) => Reflect.set(target!, 'composing', false), true)
-// Many people double-click on everything, which would answer a mail twice, or close a menu again. A third click is meant,
-// and so is each on a button that moves something a step, or one that comes later than a double click's second mostly does.
-const DOUBLE_CLICK_MS = 300
-let clickedAt = -DOUBLE_CLICK_MS
-window.addEventListener(
-  'click',
-  event => {
-    const button = (event.target as Element).closest('button:not([data-application-menu], [data-step])')
-    const isSoon = event.timeStamp - clickedAt < DOUBLE_CLICK_MS
-    clickedAt = event.timeStamp
-    if (event.detail !== 2 || !isSoon || !button) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  },
-  true,
-)
+ignoreSecondClicks()
 // The browser closes menus for a click beside them, but not for one into a frame, such as that of a mail.
 window.addEventListener('blur', () => {
   if (document.activeElement?.localName !== 'iframe') return

@@ -1,5 +1,6 @@
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { KeyPress } from '#platform/types.ts'
+import { isSecondOnButton, openingClick } from './doubleClicks.ts'
 import { framesStarted } from './reading/frame/keepFocus.ts'
 
 /**
@@ -89,7 +90,8 @@ export async function openComposeWindow(payload: ComposePayload): Promise<void> 
   const { name, drop } = holdKeys({ mayWait: payload.type === 'editdraft' })
   let opens = false
   try {
-    opens = await window.windowAPI.openComposeMailWindow({ ...payload, keysHeldAs: name })
+    const clickedAt = openingClick()
+    opens = await window.windowAPI.openComposeMailWindow({ ...payload, keysHeldAs: name, clickedAt })
   } finally {
     if (!opens) void drop()
   }
@@ -130,7 +132,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
   holdsKeysOf = frame => frame === left && !holding.signal.aborted
   window.addEventListener('keydown', take, listening)
   window.addEventListener('blur', release, listening)
-  window.addEventListener('pointerdown', release, listening)
+  window.addEventListener('pointerdown', event => isSecondOnButton(event) || release(), listening)
 
   /** Whoever types for a window that does not come must not do anything in the list. */
   async function drop(): Promise<void> {

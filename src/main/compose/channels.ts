@@ -32,6 +32,8 @@ interface PayloadBase {
   draftProtection?: DraftProtection | null
   /** The window that asked for this one holds under this name what the user has typed since. */
   keysHeldAs?: string
+  /** When the click was that asked for this window, for which it may be a double click. */
+  clickedAt?: number
 }
 
 export interface NewMailPayload extends PayloadBase {
@@ -233,6 +235,8 @@ export interface ComposeRequests {
    * front.
    */
   'open-compose-mail-window': (payload: ComposePayload) => boolean
+  /** The asking window, or that for writing which was opened last. */
+  'raise-window': (which: 'own' | 'writing') => void
   /** Presses them in the asking page, one after the other, as if the user did. */
   'compose:press-keys': (keys: KeyPress[]) => void
   /** The identity ("acct:3", "alias:7") that last wrote to the address. */

@@ -15,6 +15,7 @@ import { libraryRequests } from './libraryRequests.ts'
 import { forgetAllDraftDebt } from './upload/DraftUploadDebt.ts'
 import { forgetUploadStates } from './upload/uploadState.ts'
 import { recoverCrashedComposeWindow } from './windows/ComposeCrashRecovery.ts'
+import { bringToFront, openComposeWindows } from './windows/DraftWindowRegistry.ts'
 import { openComposeWindowFor } from './windows/openComposeWindow.ts'
 import { snapshotMessages } from './windows/SessionEndDrafts.ts'
 
@@ -23,6 +24,10 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
     ...draftRequests,
     ...libraryRequests,
     'open-compose-mail-window': (_event, payload) => openComposeWindowFor(payload),
+    'raise-window': ({ page }, which) => {
+      const window = which === 'own' ? page.window : openComposeWindows().at(-1)
+      if (window) bringToFront(window)
+    },
     'compose:press-keys': ({ page }, keys) => page.press(keys),
     'compose:sender-for-recipient': (_event, address) => findSenderForRecipient(address),
     'resize-compose-images': (event, { files, preset, sealed }) =>

@@ -13,6 +13,8 @@ export interface Confirmation {
   /** 'final': there is no undo. 'danger': something is lost for good. With both the focus starts on the safe button. */
   variant: 'default' | 'final' | 'danger'
   dismissOnBackdrop: boolean
+  /** For one that comes upon a click, and would be answered by a second one as no user may want. */
+  waitsForMouse: boolean
   inputType: 'text' | 'password'
   inputValue: string
   placeholder: string
@@ -29,6 +31,7 @@ const defaults = (): Confirmation => ({
   secondaryLabel: '',
   variant: 'default',
   dismissOnBackdrop: true,
+  waitsForMouse: false,
   inputType: 'text',
   inputValue: '',
   placeholder: '',

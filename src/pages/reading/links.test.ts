@@ -40,6 +40,14 @@ test('every way to open a link asks first, and only web addresses reach the syst
   await shows('Locked')
   await click(showing('[role=option]', 'Locked'))
   await shows('This email may be a fraud.')
+  // The second click of a double click falls where the mouse still rests, and a button may have come there.
+  await click(inMail('a'))
+  await shows('Open this link to evil.example?')
+  await main.evaluate(`document.querySelector('dialog .danger')
+    .dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }))`)
+  await main.click('button', 'Cancel')
+  await shows('Open this link', false)
+  assert.equal(readFileSync(log, 'utf8'), '')
   const ways = [
     () => click(inMail('a')),
     () => click(inMail('a'), { button: 2 }),

@@ -1,5 +1,5 @@
 import type { Finding } from '#main/authenticity/channels.ts'
-import { confirmDanger } from '#pages/composables/useConfirm.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 
@@ -16,10 +16,12 @@ export async function openMailLink({ mailPid, href, text }: MailLink): Promise<v
   const target = host ?? /^[\w.:@+-]{0,80}/.exec(href)![0]
   const isWanted =
     !confirm ||
-    (await confirmDanger(
-      t('authenticity.linkTitle', { host: target }),
-      signals.map(detailOf).join('\n\n') || t('authenticity.dangerText'),
-      t('authenticity.openLink'),
-    ))
+    (await useConfirm().confirm({
+      title: t('authenticity.linkTitle', { host: target }),
+      message: signals.map(detailOf).join('\n\n') || t('authenticity.dangerText'),
+      confirmLabel: t('authenticity.openLink'),
+      variant: 'danger',
+      waitsForMouse: true,
+    }))
   if (isWanted) await window.windowAPI.openUrlInSystemBrowser(href)
 }

@@ -55,6 +55,7 @@ function windowMethods({ request, message, subscription }: Calls) {
 
   return {
     openComposeMailWindow: request('open-compose-mail-window'),
+    raiseWindow: request('raise-window'),
     pressKeys: request('compose:press-keys'),
     resizeComposeImages: (
       files: { filePath: string; filename?: string }[],

@@ -40,15 +40,19 @@ export function claimDraftWindow(pid: number | null, window: AppWindow): boolean
   return true
 }
 
-/** True when a window holds the draft. One that is still loading shows itself when it is ready. */
+/** True when a window holds the draft. */
 export function bringDraftWindowToFront(pid: number): boolean {
   const window = draftWindowFor(pid)
-  if (!window) return false
+  if (window) bringToFront(window)
+  return window !== null
+}
+
+/** One that is still loading shows itself when it is ready. */
+export function bringToFront(window: AppWindow): void {
   guarded('[DraftWindowRegistry] bringing the window to the front failed', () => {
     if (window.isMinimized()) window.restore()
     else if (!window.isVisible()) return
     window.show()
     window.focus()
   })
-  return true
 }

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { composeWindowsOf } from '#test/composeWindows.ts'
+import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
+import { eventually } from '#test/pages/hands.ts'
+
+const world = await startDesktopApp({ mails: ['Oak', 'Ash', 'Elm'].map(plainMail) })
+const { app, main, smtp, xdotool } = world
+after(world.close)
+const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
+
+const named = (name: string) =>
+  `document.querySelector('.toolbar :is([aria-label^="${name}"], [title^="${name}"])')`
+
+async function clickSlowlyTwice(name: string): Promise<void> {
+  await world.click(named(name))
+  xdotool('sleep', '0.4', 'click', '1')
+  // Whatever a second click may do has begun by then.
+  await delay(1_000)
+}
+
+test('the second click of a slow double click opens nothing once more, shuts nothing, and files the next mail', async () => {
+  await world.openMail('Ash')
+  await clickSlowlyTwice('Reply')
+  const letter = await composeWindow()
+  await letter.until('document.hasFocus()')
+  assert.equal(app.windows().length, 2)
+  await letter.close()
+  await closed()
+
+  await clickSlowlyTwice('Flag')
+  assert.ok(await main.evaluate(`document.querySelector('[role=menu]:popover-open')`))
+  xdotool('key', 'Escape')
+  await clickSlowlyTwice('Move to folder')
+  assert.ok(await main.evaluate(`document.querySelector('dialog[open]')`))
+  xdotool('key', 'Escape')
+  await main.until(`!document.querySelector('dialog[open]')`)
+
+  await clickSlowlyTwice('Archive')
+  await main.until(`document.querySelectorAll('.mail-list .row').length === 1`)
+})
+
+test('a new window takes no click on "Send" that may be the second one on "Reply", but every key', async () => {
+  await setDelay(0)
+  const letter = { type: 'new' as const, to: ['bob@example.org'] }
+  const early = await open({ ...letter, clickedAt: Date.now() + 60_000 })
+  await early.fill('Subject', 'By key')
+  await early.click('button', 'Send')
+  assert.ok(await early.evaluate(`document.querySelector('main:not([inert])')`))
+  await early.press('Control+Enter')
+  await eventually(() => smtp.received.length === 1, 'the key sends it')
+  await closed()
+
+  const late = await open({ ...letter, clickedAt: Date.now() - 1_000 })
+  await late.fill('Subject', 'By click')
+  await late.click('button', 'Send')
+  await eventually(() => smtp.received.length === 2, 'the click sends it')
+})

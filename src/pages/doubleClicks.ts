@@ -1,0 +1,53 @@
+/**
+ * Many people double-click on everything, some of them slowly. A quick second click on a button never counts, which would
+ * answer a mail twice. A slow one may be meant, as on "Delete" in a list; but it opens nothing once more, shuts nothing that
+ * the first has opened, and presses nothing in a window that came between the two. A third click is meant.
+ */
+
+const QUICK_MS = 300
+export const SLOW_MS = 800
+/** The new window may come late, and has nothing that anybody would press so soon. */
+const IN_NEW_WINDOW_MS = 1_000
+
+let latest = { button: null as Element | null, at: 0, opensWindow: false }
+
+/** Each click counts on a button with `data-step`, which moves something a step. */
+export function ignoreSecondClicks(): void {
+  window.addEventListener('click', take, true)
+}
+
+function take(event: MouseEvent): void {
+  const button = buttonOf(event)
+  const before = latest
+  const isQuick = event.detail === 2 && event.timeStamp - before.at < QUICK_MS
+  const opensAgain =
+    event.detail > 0 && isSecondOnButton(event) && (before.opensWindow || button?.ariaHasPopup)
+  latest = { button, at: event.timeStamp, opensWindow: false }
+  if (!button || !(isQuick || opensAgain)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  latest.button = null
+  // The click has brought this window to the front again.
+  if (before.opensWindow) void window.windowAPI.raiseWindow('writing')
+}
+
+const buttonOf = ({ target }: Event) =>
+  (target as Element).closest('button:not([data-application-menu], [data-step])')
+
+/** Also while the mouse button is still down. */
+export function isSecondOnButton(event: MouseEvent): boolean {
+  const button = buttonOf(event)
+  return button !== null && button === latest.button && event.timeStamp - latest.at < SLOW_MS
+}
+
+/** For whoever opens a window to write in: when the click was that asked for it, for `isSecondClickOf` there. */
+export function openingClick(): number {
+  latest.opensWindow = true
+  return wallTime(latest.at)
+}
+
+export const isSecondClickOf = (openingClick: number, { detail, timeStamp }: MouseEvent): boolean =>
+  detail > 0 && wallTime(timeStamp) - openingClick < IN_NEW_WINDOW_MS
+
+/** Windows that were loaded at different times agree on no other clock. */
+const wallTime = (timeStamp: number): number => Date.now() - performance.now() + timeStamp
