@@ -288,6 +288,7 @@ test('a key that was chosen for one sender does not sign for the next', async ()
       ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
       'pgp:list-keys': () => keys as PgpKey[],
       'pgp:own-encryption-key': () => ({ status: 'ok', keyId: 1 }),
+      'pgp:recipient-keys': () => [],
       'autocrypt:get-encryption-recommendation': () => ({ ok: true, recommendation: 'disable', peers: [] }),
       'smime:list-certificates': () => [],
       'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),

@@ -7,6 +7,7 @@ import { ENTITY, mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
+import { createPki } from '#test/smimePki.ts'
 
 /** Everybody's keys are in this keyring, so that it can read whatever leaves. */
 const gpg = startGnuPG()
@@ -258,6 +259,29 @@ test('a reply typed into the notification of a mail that is gone', async () => {
   await window.sees('button', 'Encrypted')
   const { subject, text, isEncrypted } = await send(window)
   assert.deepEqual([subject, text, isEncrypted], ['Re: Gone', 'OnmywayAlice,Quay4', true])
+})
+
+test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone', async () => {
+  const pki = createPki()
+  after(pki.remove)
+  const lawyer = 'lawyer@example.org'
+  const own = { fileData: pki.pkcs12(pki.person(ALICE), 'x'), password: 'x' }
+  await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_account_id }]) => {
+    await smimeAPI.importPKCS12({ mail_account_id, ...${JSON.stringify(own)} })
+    await smimeAPI.importCertificateFile({ pem: ${JSON.stringify(pki.person(lawyer).pem)}, trust: 'trusted' })
+  })`)
+  const window = await open({ type: 'forward', mailPid: await pidOf('Secret') })
+  await window.fill('To', lawyer, 'combobox')
+  await window.press('Tab')
+  await window.until(`document.querySelector('.chip') && !document.querySelector('.key-doubts .warning')`)
+  await window.sees('button', 'Encrypted')
+  await window.click('button', 'Send')
+  await closed()
+  await eventually(() => smtp.received.at(-1)!.to.includes(lawyer), 'the mail arrives')
+  assert.match(String(smtp.received.at(-1)!.raw), /^Content-Type: application\/(?:x-)?pkcs7-mime/m)
+  await main.evaluate(
+    `smimeAPI.listCertificates().then(all => Promise.all(all.map(({ id }) => smimeAPI.deleteCertificate(id))))`,
+  )
 })
 
 test('a forward of an encrypted mail that lay in Drafts, also without a key to protect it there', async () => {

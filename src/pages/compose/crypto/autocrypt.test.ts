@@ -44,3 +44,23 @@ test('two profiles find to each other by Autocrypt alone', async () => {
   await alice.main.sees('button', 'Encrypted')
   await alice.main.sees('button', 'Signer not confirmed')
 })
+
+test('a mail to somebody whose key is confirmed is encrypted also by who has no key yet', async () => {
+  const carol = await startAppWithMail({ address: 'carol@example.test' })
+  after(carol.close)
+  const armored = await bob.main.evaluate<string>(
+    `pgpAPI.listKeys({ scope: 'private' }).then(([key]) => key.armored_key)`,
+  )
+  await carol.main.evaluate(`pgpAPI.importKey({ armored: ${JSON.stringify(armored)} })`)
+  await carol.main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
+  const payload = { type: 'new', to: [bob.address], subject: 'To a new partner' }
+  await carol.main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
+  const window = await carol.app.window('compose-mail')
+  await window.until(`document.querySelector('.insights').innerText.includes('Not encrypted')`)
+  await window.click('button', 'Encrypt')
+  await window.click('button', 'Create')
+  await window.sees('button', 'Encrypted')
+  await window.click('button', 'Send')
+  await eventually(() => carol.smtp.received.length > 0, 'the mail leaves')
+  assert.match(String(carol.smtp.received[0]!.raw), /multipart\/encrypted/)
+})

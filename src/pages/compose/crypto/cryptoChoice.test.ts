@@ -1,19 +1,20 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { DraftCryptoChoice } from '#main/compose/channels.ts'
-import { type Abilities, choiceFor, choiceForSender, protectionOf } from './cryptoChoice.ts'
+import { type Abilities, choiceFor, choiceForPeople, protectionOf } from './cryptoChoice.ts'
 
 const UNTOUCHED: DraftCryptoChoice = {
   pgp: { encrypt: 'auto', sign: 'follow', signingKeyId: null },
   smime: { encrypt: 'auto', sign: false, signingCertId: null },
 }
 
-/** The sender has the keys 1 and 2 of each method that is named; with "?" nobody has looked yet. */
+/** The sender has the keys 1 and 2 of each method that is named; with "?" nobody has looked yet. One with "!" reaches everybody. */
 const senderWith = (methods: string): Abilities => {
   const keys = [1, 2].map(id => ({ id, email: null, fingerprint: '' }))
   const ability = (method: string) => ({
     keys: methods === '?' ? null : methods.includes(method) ? keys : [],
     isAdvised: false,
+    reachesAll: methods.includes(`${method}!`),
   })
   return { pgp: ability('pgp'), smime: ability('smime') }
 }
@@ -34,10 +35,15 @@ test('what is shown is what the sender has keys for, whoever the mail was begun 
     ['smime', choiceFor('pgp', 'on', 'follow', 2), null, 'smime: encrypt sign'],
     ['smime', choiceFor('pgp', 'on', false, null), null, 'smime: encrypt'],
     ['pgp', choiceFor('smime', 'auto', true, 1), null, 'pgp: sign'],
+    ['pgp smime!', UNTOUCHED, 'pgp', 'smime: encrypt'],
+    ['pgp! smime!', UNTOUCHED, 'pgp', 'pgp: encrypt sign'],
+    ['pgp smime!', choiceFor('pgp', 'on', 'follow', null), null, 'smime: encrypt sign'],
+    ['pgp smime!', choiceFor('pgp', 'off', true, null), 'pgp', 'pgp: sign'],
+    ['pgp! smime', choiceFor('smime', 'on', false, null), null, 'pgp: encrypt'],
   ]
   for (const [keys, choice, came, expected] of cases) {
     const abilities = senderWith(keys)
-    const shown = protectionOf(choiceForSender(choice, abilities), came, abilities, 'pgp')
+    const shown = protectionOf(choiceForPeople(choice, abilities), came, abilities, 'pgp')
     const wishes = [shown.encrypt && 'encrypt', shown.sign && 'sign', shown.signingKeyId].filter(Boolean)
     assert.equal(
       `${shown.method}: ${wishes.join(' ') || 'nothing'}`,

@@ -17,14 +17,21 @@ export interface Ability {
   keys: SigningKey[] | null
   /** Every recipient can read encrypted mail, and wants it. */
   isAdvised: boolean
+  /** Every recipient has a key or certificate for it, and so has the sender. */
+  reachesAll: boolean
+  /** The user has confirmed the key of a recipient, and lacks one of his own. */
+  awaitsOwnKey?: boolean
 }
 
 export type Abilities = Record<CryptoMethod, Ability>
 
-/** The wish of the user in terms of what the sender has keys for: another sender may have been chosen since. */
-export function choiceForSender(choice: DraftCryptoChoice, abilities: Abilities): DraftCryptoChoice {
+/**
+ * The wish of the user in terms of what the sender has keys for, and the recipients: others may have been chosen since.
+ */
+export function choiceForPeople(choice: DraftCryptoChoice, abilities: Abilities): DraftCryptoChoice {
   const { pgp, smime } = choice
-  const lacks = (method: CryptoMethod) => methodWithKeys(method, abilities) !== method
+  const lacks = (method: CryptoMethod) =>
+    (choice[method].encrypt === 'on' ? methodForAll : methodWithKeys)(method, abilities) !== method
   if (lacks('pgp') && (pgp.encrypt === 'on' || pgp.sign === 'on'))
     return choiceFor('smime', pgp.encrypt, pgp.sign !== 'off', null)
   if (lacks('smime') && (smime.encrypt === 'on' || smime.sign))
@@ -43,7 +50,7 @@ export function protectionOf(
   abilities: Abilities,
   idleMethod: CryptoMethod,
 ): Protection {
-  const cameBy = came && methodWithKeys(came === 'device' ? idleMethod : came, abilities)
+  const cameBy = came && methodForAll(came === 'device' ? idleMethod : came, abilities)
   const isAdvised = (method: CryptoMethod) => (cameBy ? cameBy === method : abilities[method].isAdvised)
   const encrypts = (method: CryptoMethod, choice: EncryptChoice) =>
     choice === 'on' || (choice === 'auto' && isAdvised(method))
@@ -74,6 +81,13 @@ export function protectionOf(
 export function methodWithKeys(wanted: CryptoMethod, abilities: Abilities): CryptoMethod {
   const other = wanted === 'pgp' ? 'smime' : 'pgp'
   return abilities[wanted].keys?.length === 0 && abilities[other].keys?.length ? other : wanted
+}
+
+/** The same for a mail that shall be encrypted: also when the other method alone reaches every recipient. */
+function methodForAll(wanted: CryptoMethod, abilities: Abilities): CryptoMethod {
+  const usable = methodWithKeys(wanted, abilities)
+  const other = usable === 'pgp' ? 'smime' : 'pgp'
+  return abilities[other].reachesAll && !abilities[usable].reachesAll ? other : usable
 }
 
 /** With the usual key of whoever sends it. */

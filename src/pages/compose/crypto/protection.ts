@@ -10,26 +10,34 @@ import {
   type Abilities,
   type Ability,
   choiceFor,
-  choiceForSender,
+  choiceForPeople,
   methodWithKeys,
   type Protection,
   protectionOf,
 } from './cryptoChoice.ts'
 
-const NONE: Ability = { keys: [], isAdvised: false }
-const UNKNOWN: Ability = { keys: null, isAdvised: false }
+const NONE: Ability = { keys: [], isAdvised: false, reachesAll: false }
+const UNKNOWN: Ability = { keys: null, isAdvised: false, reachesAll: false }
 
 export const abilities = shallowRef<Abilities>({ pgp: UNKNOWN, smime: UNKNOWN })
-const chosenMethod = ref<CryptoMethod>('pgp')
+const latestMethod = ref<CryptoMethod>('pgp')
+const isMethodChosen = ref(false)
 let latestLookUp = Promise.resolve()
 
-export const cryptoChoice = computed(() => choiceForSender(mail.crypto, abilities.value))
+/** Whom a method reaches decides only until the user has. */
+const weighed = computed<Abilities>(() => {
+  const { pgp, smime } = abilities.value
+  return isMethodChosen.value
+    ? { pgp: { ...pgp, reachesAll: false }, smime: { ...smime, reachesAll: false } }
+    : abilities.value
+})
+export const cryptoChoice = computed(() => choiceForPeople(mail.crypto, weighed.value))
 export const protection = computed(() =>
   protectionOf(
     cryptoChoice.value,
     origin.value.protection ?? null,
-    abilities.value,
-    methodWithKeys(chosenMethod.value, abilities.value),
+    weighed.value,
+    methodWithKeys(latestMethod.value, abilities.value),
   ),
 )
 
@@ -68,12 +76,19 @@ async function pgpAbility(
   recipient_emails: string[],
 ): Promise<Ability> {
   const keys = await window.pgpAPI.listKeys({ mail_account_id, from, scope: 'private' })
-  if (keys.length === 0) return NONE
+  const theirs = await window.pgpAPI.recipientKeys({ mail_account_id, emails: recipient_emails })
+  if (keys.length === 0)
+    return { ...NONE, awaitsOwnKey: theirs.some(({ chosen }) => chosen?.source === 'trusted') }
   const [own, advice] = await Promise.all([
     window.pgpAPI.ownEncryptionKey({ mail_account_id, from }),
     window.pgpAPI.autocrypt.getEncryptionRecommendation({ mail_account_id, recipient_emails }),
   ])
-  return { keys, isAdvised: own.status === 'ok' && advice.ok && advice.recommendation === 'encrypt' }
+  const reachesAll = own.status === 'ok' && theirs.length > 0 && theirs.every(({ status }) => status === 'ok')
+  return {
+    keys,
+    isAdvised: own.status === 'ok' && advice.ok && advice.recommendation === 'encrypt',
+    reachesAll,
+  }
 }
 
 async function smimeAbility(
@@ -87,7 +102,13 @@ async function smimeAbility(
     from,
     recipient_emails,
   })
-  return { keys, isAdvised: advice.ok && advice.recommendation === 'encrypt' }
+  const reachesAll = advice.ok && advice.recommendation === 'encrypt'
+  return { keys, isAdvised: reachesAll, reachesAll }
+}
+
+export function chooseMethod(method: CryptoMethod): void {
+  isMethodChosen.value = true
+  changeProtection({ method })
 }
 
 /** What is not named stays as it is. */
@@ -101,7 +122,7 @@ export function changeProtection(change: {
   const method = change.method ?? now.method
   const isSameMethod = method === now.method
   const keepsFollowing = method === 'pgp' && isSameMethod && choice.pgp.sign === 'follow'
-  chosenMethod.value = method
+  latestMethod.value = method
   mail.crypto = choiceFor(
     method,
     // Another method must not switch encryption off unnoticed.
