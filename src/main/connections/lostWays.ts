@@ -10,14 +10,29 @@ import { reachServer } from './reachServer.ts'
 
 const REACH_TIMEOUT_MS = 5_000
 
+export interface Way {
+  localAddress: string
+  remoteAddress: string
+  remotePort: number
+  /** Ends the connection. */
+  end(): void
+}
+
 /** Each with the address from which the system sends to its server, if there is a way at all. */
-const followed = new Map<Socket, string | null>()
+const followed = new Map<Way, string | null>()
 let isLooking = false
 
 export function followWay(socket: Socket): void {
-  if (socket.destroyed || !socket.localAddress) return
-  followed.set(socket, socket.localAddress)
-  socket.once('close', () => followed.delete(socket))
+  const { localAddress, remoteAddress, remotePort, destroyed } = socket
+  if (destroyed || !localAddress || !remoteAddress || !remotePort) return
+  const end = () => void socket.destroy()
+  socket.once('close', followUntil({ localAddress, remoteAddress, remotePort, end }))
+}
+
+/** Until the returned function is called, the connection ends as soon as its way is lost. */
+export function followUntil(way: Way): () => void {
+  followed.set(way, way.localAddress)
+  return () => void followed.delete(way)
 }
 
 /** Closes the connections whose way to the server is lost, and returns whether there were any, or may be others. */
@@ -32,12 +47,11 @@ export async function closeLostConnections(): Promise<boolean> {
   }
 }
 
-async function closeIfLost(socket: Socket): Promise<boolean> {
-  const { localAddress, remoteAddress: host, remotePort: port } = socket
-  if (!localAddress || !host || !port) return false
+async function closeIfLost(way: Way): Promise<boolean> {
+  const { localAddress, remoteAddress: host, remotePort: port } = way
   const address = await sourceAddress(host, port)
-  const before = followed.get(socket)
-  if (address === before) return false
+  const before = followed.get(way)
+  if (before === undefined || address === before) return false
   if (address && interfaceOf(address) !== interfaceOf(localAddress)) {
     // Some systems leave open connections on their old way, and only new ones take the other.
     const isOpen = await reachServer({ host, port, localAddress }, REACH_TIMEOUT_MS).then(
@@ -45,11 +59,11 @@ async function closeIfLost(socket: Socket): Promise<boolean> {
       () => false,
     )
     if (!isOpen) {
-      socket.destroy()
+      if (followed.delete(way)) way.end()
       return true
     }
   }
-  if (followed.has(socket)) followed.set(socket, address)
+  if (followed.has(way)) followed.set(way, address)
   // After a time without any way, it lives on if the same network is back. Another one may give out the same address.
   return before === null
 }

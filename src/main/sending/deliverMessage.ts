@@ -1,6 +1,7 @@
 import { type SignInPauseCause, smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
+import { followUntil, type Way } from '#main/connections/lostWays.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { isSmtpSignInRefusal } from '#main/connections/smtpErrors.ts'
 import { staleTokenError } from '#main/connections/staleTokens.ts'
@@ -164,10 +165,16 @@ export async function deliverRawMessage(
   { upgrade = false } = {},
 ): Promise<RejectedRecipient[]> {
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTrustAnchorsSettled()])
-  const options = smtpTransportOptionsFromCreds(credentials)
-  const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
   const line: Line = { end: new AbortController(), movedAt: Date.now(), isHandedOver: false }
   const { signal } = line.end
+  let stopFollowing = () => {}
+  // The client tells of its connection only in its log.
+  const info = ({ localAddress, remoteAddress, remotePort }: Partial<Way>) => {
+    if (localAddress && remoteAddress && remotePort)
+      stopFollowing = followUntil({ localAddress, remoteAddress, remotePort, end: () => line.end.abort() })
+  }
+  const options = { ...smtpTransportOptionsFromCreds(credentials), logger: { info } }
+  const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
   let isSignedIn = false
   let answers: unknown
   // The message is opened after the sign-in, and read only after the server has asked for it.
@@ -176,7 +183,11 @@ export async function deliverRawMessage(
     answers = mail.message.getEnvelope()
     mail.message.processFunc(bytes => {
       isSignedIn = true
-      return bytes.once('end', () => Object.assign(line, { movedAt: Date.now(), isHandedOver: true }))
+      return bytes.once('end', () => {
+        Object.assign(line, { movedAt: Date.now(), isHandedOver: true })
+        // From now on the server may take the mail, and would get it twice.
+        stopFollowing()
+      })
     })
     done()
   })
@@ -209,6 +220,7 @@ export async function deliverRawMessage(
       ? new AnswerLostError(error, rejectedRecipientsOf(answers))
       : new CutOffError(error)
   } finally {
+    stopFollowing()
     lines.delete(line)
     transport.close()
   }

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
+import { Socket as Datagrams } from 'node:dgram'
 import fs from 'node:fs'
+import { Socket } from 'node:net'
 import { after, mock, type TestContext, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
@@ -11,6 +14,7 @@ import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.t
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { closeLostConnections } from '#main/connections/lostWays.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -131,6 +135,32 @@ test('a line that has died in a sleep or with its network holds up its mail no l
   account.line.onAnswer(/^250 .*queued/i, { delay: 600_000 }, 1)
   assert.equal(await sendUntil(() => account.smtp.received.length === 1, 600_000), 0)
   assert.deepEqual(states(), ['pending 1'])
+})
+
+test('a line whose way is lost ends at once, unless the server may have the whole mail', async t => {
+  const account = await addSendingAccount(world, t)
+  const loseWayOnce = async (isReached: () => boolean) => {
+    BackoffManager.clearBackoff(account.id)
+    const sending = processOutbox()
+    await until(isReached)
+    const { mock: way } = t.mock.method(Datagrams.prototype, 'address', () => ({ address: '192.0.2.1' }))
+    const { mock: server } = t.mock.method(Socket.prototype, 'connect', () => {
+      throw new Error('ETIMEDOUT')
+    })
+    await closeLostConnections()
+    way.restore()
+    server.restore()
+    return Promise.race([sending, delay(1_000, 'waits')])
+  }
+  addToOutbox(account.mail())
+  account.line.onCommand(/^DATA/, { delay: 600_000 }, 1)
+  assert.equal(await loseWayOnce(() => account.line.commands.some(line => line.startsWith('DATA'))), 0)
+  assert.deepEqual(states(), ['pending 0'])
+
+  account.line.onAnswer(/^250 .*queued/i, { delay: 2_500 }, 1)
+  assert.equal(await loseWayOnce(() => account.smtp.received.length === 1), 'waits')
+  await until(() => states().length === 0)
+  assert.equal(account.smtp.received.length, 1)
 })
 
 test('a mail with photos in its text leaves whole, comes back as it was written, and leaves nothing behind', async t => {
