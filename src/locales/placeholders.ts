@@ -382,6 +382,7 @@ export interface Placeholders {
   'syncFailure.bridgeCertChangedToast': 'account'
   'syncFailure.bridgeHostToast': 'account'
   'syncFailure.permanentToast': 'account'
+  'syncFailure.noAnswer': 'account'
   'modals.lock.wait': 'seconds'
   'modals.lock.hint': 'hint'
   'modals.lock.wrongTriesLeftMany': 'count'

@@ -100,6 +100,33 @@ test('a mail server with another name is no login page where well-known servers 
   }
 })
 
+test('a mail server that is down is told from a lost network and from a login page that lets no mail through', async t => {
+  t.mock.method(console, 'info', () => {})
+  const down = await listen()
+  await down.close()
+  const [outgoing, page] = [await listen(0, '220'), await listen(0, 'HTTP/1.1 302 Found')]
+  let others = [outgoing.target]
+  const monitor = new NetworkMonitor({
+    readTargets: () => [down.target],
+    publicNames: [],
+    readOutgoing: () => others,
+  })
+  const state = async () => {
+    await monitor.lookCloser()
+    const { isOnline, isServerDown, wantsSignIn } = monitor
+    return { isOnline, isServerDown, wantsSignIn }
+  }
+  assert.deepEqual(await state(), { isOnline: false, isServerDown: true, wantsSignIn: false })
+  await Promise.all([monitor.checkNow(), monitor.checkNow()])
+  await monitor.checkNow()
+  assert.equal(outgoing.connections(), 1, 'the others are not asked each time')
+  others = [page.target]
+  assert.deepEqual(await state(), { isOnline: false, isServerDown: false, wantsSignIn: true })
+  others = [down.target]
+  assert.deepEqual(await state(), { isOnline: false, isServerDown: false, wantsSignIn: false })
+  await Promise.all([outgoing.close(), page.close()])
+})
+
 test('a server that takes long to greet is waited for as by the mail clients', async () => {
   const server = createServer(socket => void setTimeout(() => socket.end('* OK'), 5_500)).listen(
     0,

@@ -1,9 +1,11 @@
 import { lookup } from 'node:dns/promises'
 import { connect, isIP, type Socket } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { checkServerIdentity, connect as connectTls } from 'node:tls'
 import { codeOf } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { accountServices } from './accountServices.ts'
 import { reachServer } from './reachServer.ts'
 
@@ -28,8 +30,10 @@ interface NetworkMonitorOptions {
   readTargets: () => Promise<ServerTarget[]> | ServerTarget[]
   /** Names that resolve wherever there is a network. */
   publicNames: readonly string[]
-  /** Well-known ones, asked only where something else answers in place of the mail servers. */
+  /** Well-known ones, asked only where no mail server answers, or something else in place of it. */
   publicServers?: readonly ServerTarget[]
+  /** Where no incoming server answers, one of these still tells that the network works. */
+  readOutgoing?: () => ServerTarget[]
 }
 
 const CHECK_INTERVAL_ONLINE_MS = 30_000
@@ -41,15 +45,27 @@ const RETRY_DELAY_MS = 1_000
 /** A check that fires this late was held up by a sleep of the computer. */
 const LATE_CHECK_MS = 5_000
 const WAKE_GRACE_MS = 10_000
+/** A mail server may be down for a day, or out of reach without the VPN. */
+const ASK_OTHERS_AGAIN_MS = 30_000
 
-/** "stranger": something else answers at the server's address, such as the login page of a hotel's network. */
-type Answer = 'server' | 'stranger' | 'nobody'
+/**
+ * - `stranger`: something else answers at the server's address, such as the login page of a hotel's network
+ * - `others`: the network works, and only the mail servers do not answer
+ */
+type Answer = 'server' | 'stranger' | 'others' | 'nobody'
+
+const STATUS: Record<Answer, string> = {
+  server: 'ONLINE',
+  stranger: 'SIGN-IN WANTED',
+  others: 'SERVERS DOWN',
+  nobody: 'OFFLINE',
+}
 
 export class NetworkMonitor {
   readonly #options: NetworkMonitorOptions
   readonly #listeners = new Set<(isOnline: boolean) => void>()
-  #isOnline = true
-  #hasStranger = false
+  #answer: Answer = 'server'
+  #lastLook: { answer: Answer; at: number; ways: string } = { answer: 'nobody', at: 0, ways: '' }
   #isInDoubt = false
   #lastCheck = 0
   #running = false
@@ -62,12 +78,17 @@ export class NetworkMonitor {
 
   /** The last verdict; true until a check finds otherwise. */
   get isOnline(): boolean {
-    return this.#isOnline
+    return this.#answer === 'server'
+  }
+
+  /** Offline for everything that needs a mail server, though the network works. */
+  get isServerDown(): boolean {
+    return this.#answer === 'others'
   }
 
   /** Offline, since something else answers in place of the servers: the network may want a sign-in first. */
   get wantsSignIn(): boolean {
-    return this.#hasStranger
+    return this.#answer === 'stranger'
   }
 
   /** When the last check ended; 0 before the first. */
@@ -126,7 +147,7 @@ export class NetworkMonitor {
   #check(graceMs: number): Promise<boolean> {
     this.#inFlight ??= this.#runCheck(graceMs).finally(() => {
       this.#inFlight = null
-      this.#planCheck(this.#isOnline ? CHECK_INTERVAL_ONLINE_MS : CHECK_INTERVAL_OFFLINE_MS)
+      this.#planCheck(this.isOnline ? CHECK_INTERVAL_ONLINE_MS : CHECK_INTERVAL_OFFLINE_MS)
     })
     return this.#inFlight
   }
@@ -152,32 +173,39 @@ export class NetworkMonitor {
       if (targets.size === 0) return await anyName()
       const servers = [...targets.values()].filter(target => !target.isBridge)
       if (servers.length === 0) return await answerOfAny([...targets.values()])
-      const answer = await answerOfAny(servers, this.#isInDoubt || !this.#isOnline)
+      const answer = await answerOfAny(servers, this.#isInDoubt || !this.isOnline)
       // Where others can prove who they are, no login page stands in between: the mail server has another name now.
       if (answer === 'stranger')
         return (await answerOfAny(this.#options.publicServers ?? [], true)) === 'server' ? 'server' : answer
       if (answer === 'server') return answer
       // The bridge may still reach its provider. And as long as the app counts as offline, nobody hears of a gone server.
       const mayTell = servers.length === targets.size && !servers.every(target => target.mayBeGone)
-      return mayTell ? 'nobody' : await anyName()
+      return mayTell ? await this.#askOthers() : await anyName()
     } catch {
       return 'nobody'
     }
   }
 
+  /** Why no mail server answers. Without a network that costs nothing, and else it is asked now and then. */
+  async #askOthers(): Promise<Answer> {
+    const { publicServers = [], readOutgoing = () => [] } = this.#options
+    const ways = JSON.stringify(networkInterfaces())
+    const { answer, at, ways: before } = this.#lastLook
+    if (!this.#isInDoubt && answer !== 'nobody' && ways === before && wallAgeMs(at) < ASK_OTHERS_AGAIN_MS)
+      return answer
+    const found = await answerOfAny([...readOutgoing(), ...publicServers], true)
+    this.#lastLook = { answer: found === 'server' ? 'others' : found, at: Date.now(), ways }
+    return this.#lastLook.answer
+  }
+
   #settle(answer: Answer): void {
     this.#isInDoubt = false
-    const isOnline = answer === 'server'
-    const hasStranger = answer === 'stranger'
-    if (isOnline === this.#isOnline && hasStranger === this.#hasStranger) return
-    this.#isOnline = isOnline
-    this.#hasStranger = hasStranger
-    console.info(
-      `[NetworkMonitor] Status changed: ${isOnline ? 'ONLINE' : hasStranger ? 'SIGN-IN WANTED' : 'OFFLINE'}`,
-    )
+    if (answer === this.#answer) return
+    this.#answer = answer
+    console.info(`[NetworkMonitor] Status changed: ${STATUS[answer]}`)
     for (const listener of this.#listeners) {
       try {
-        listener(isOnline)
+        listener(this.isOnline)
       } catch (error) {
         console.error('[NetworkMonitor] Listener error:', error)
       }
@@ -245,13 +273,17 @@ export const networkMonitor = new NetworkMonitor({
   readTargets: () => serversOf('incoming'),
   publicNames: PUBLIC_NAMES,
   publicServers: PUBLIC_NAMES.map(host => ({ host, port: 443, isSecure: true })),
+  readOutgoing: remoteOutgoing,
 })
 
 /** Mail can leave while no incoming server answers. A bridge answers without a network, too, and would refuse it. */
 export async function canSend(): Promise<boolean> {
   if (networkMonitor.isOnline) return true
-  const servers = serversOf('outgoing').filter(({ isBridge }) => !isBridge)
-  return (await answerOfAny(servers, true)) === 'server'
+  return (await answerOfAny(remoteOutgoing(), true)) === 'server'
+}
+
+function remoteOutgoing(): ServerTarget[] {
+  return serversOf('outgoing').filter(({ isBridge }) => !isBridge)
 }
 
 export async function outgoingServerAnswers(accountId: number): Promise<boolean> {

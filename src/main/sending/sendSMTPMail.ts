@@ -245,10 +245,10 @@ export async function explainFailure(
   if (error instanceof AnswerLostError) return { text: error.message, wait: 'unconfirmed' }
   if (certificateProblemOf(error) && isPinnedBridge(accountId))
     return { text: t('settings.accounts.bridge.changed') }
-  const names = certificateProblemOf(error) === 'hostname' ? certificateNamesOf(error) : []
+  const refusedCertificate = certificateText(error)
   // While others answer as themselves, no login page stands in between.
-  if (names.length > 0 && (await networkMonitor.lookCloser()))
-    return { text: t('certificateProblem.renamed', { names: names.join(', ') }) }
+  if (refusedCertificate && ((await networkMonitor.lookCloser()) || networkMonitor.isServerDown))
+    return { text: refusedCertificate }
   const wait = await waitReasonFor(error)
   if (wait) return { text: t(`outboxPanel.waits.${wait}`), wait }
   const { response, responseCode } = fieldsOf(error)
@@ -260,6 +260,20 @@ export async function explainFailure(
   }
 }
 
+function certificateText(error: unknown): string | undefined {
+  const problem = certificateProblemOf(error)
+  const names = certificateNamesOf(error).join(', ')
+  if (problem === 'expired')
+    return [
+      t('imapSmtpForm.certificateExpired'),
+      t('certificateProblem.adviceClock'),
+      t('certificateProblem.adviceRenew'),
+    ].join(' ')
+  if (problem === 'untrusted')
+    return `${t('imapSmtpForm.certificateUntrusted')} ${t('certificateProblem.adviceIssuer')}`
+  return problem && names ? t('certificateProblem.renamed', { names }) : undefined
+}
+
 const isTooLarge = (error: unknown) => TOO_LARGE.test(textOf(fieldsOf(error).response) || errorMessage(error))
 
 async function waitReasonFor(error: unknown): Promise<WaitReason | undefined> {
@@ -269,8 +283,13 @@ async function waitReasonFor(error: unknown): Promise<WaitReason | undefined> {
   if (!isNetworkError(error))
     // The login page of a hotel's network, for example.
     return COMMANDS_BEFORE_MAIL.includes(textOf(command)) ? 'stranger' : undefined
-  if (await networkMonitor.lookCloser()) return 'server'
-  return networkMonitor.wantsSignIn ? 'stranger' : 'offline'
+  return (await networkMonitor.lookCloser()) ? 'server' : outageReason()
+}
+
+/** Why no mail can leave while no incoming server answers. */
+export function outageReason(): WaitReason {
+  if (networkMonitor.wantsSignIn) return 'stranger'
+  return networkMonitor.isServerDown ? 'server' : 'offline'
 }
 
 function obstacleOf(error: unknown): Obstacle | undefined {

@@ -54,6 +54,10 @@ export interface SyncProgress {
   attempt?: number
   maxAttempts?: number
   retryDelayMs?: number
+  /** The account's server does not answer, while others do. */
+  isSilent?: boolean
+  /** The user has asked for this sync. */
+  isAwaited?: boolean
   isAuthFailure?: boolean
   credentialsMissing?: boolean
   reauthRequired?: boolean
@@ -89,6 +93,8 @@ export interface NetworkStatus {
   isOnline: boolean
   /** Something else answers in place of the mail servers: the network may want a sign-in first. */
   wantsSignIn?: boolean
+  /** The network works, and only the mail servers do not answer. */
+  isServerDown?: boolean
 }
 
 export interface SyncRequests {

@@ -490,6 +490,10 @@ test('the user hears of a server that has been gone for days, though others answ
   }
   // It is not even tried while it is in its back-off, and then in vain.
   assert.deepEqual([await isTold(1), await isTold(3)], [false, true])
+  // Who asks for the mail hears of it at once.
+  await syncWhenFree([account.id], { userRequested: true }, { immediate: true })
+  const last = world.sent('imap-sync-progress').findLast(({ accountId }) => accountId === account.id)
+  assert.deepEqual([last?.stage, last?.isSilent, last?.isAwaited], ['account-failed', true, true])
 })
 
 test('the user hears of a refused certificate also while a change waits for the server', async t => {

@@ -9,8 +9,8 @@ import { syncNewAccount } from './NewAccountSync.ts'
 import { getThreadRebuildStatus, startFullThreadRebuild } from './threadRebuild.ts'
 
 export const networkStatus = () => {
-  const { isOnline, wantsSignIn, lastCheck } = networkMonitor
-  return { isOnline, wantsSignIn, lastCheck }
+  const { isOnline, wantsSignIn, isServerDown, lastCheck } = networkMonitor
+  return { isOnline, wantsSignIn, isServerDown, lastCheck }
 }
 
 export const syncRequests = {

@@ -64,7 +64,7 @@ interface SetupErrors {
 /** Sets one account up, from the address to the saved account; `finished` runs at the end. */
 export function useAccountSetup(finished: (address: string) => void) {
   const { confirm } = useConfirm()
-  const { isOnline } = useOnlineState()
+  const { isOnline, isServerDown } = useOnlineState()
   const entry = useServerEntry()
   const form = reactive({
     name: '',
@@ -308,7 +308,7 @@ export function useAccountSetup(finished: (address: string) => void) {
       errors.general = t('accountWizard.serverSays', { host: endpoint.host, error: failure.error })
     } else if (provider.value === BRIDGE) {
       errors.general = t('settings.accounts.bridge.unreachable')
-    } else if (!isOnline.value) {
+    } else if (!isOnline.value && !isServerDown.value) {
       errors.general = t('accountWizard.offline')
     } else if (provider.value) {
       errors.general = t('accountWizard.unreachable', { host: endpoint.host })

@@ -2041,6 +2041,14 @@ test('a sync shows, and a lasting failure is told once, until the account has re
   await page.push('imap-sync-progress', { stage: 'mailbox-metadata-start', ...folder })
   await page.until('!document.querySelector(".toast")')
   await page.until('document.querySelector("header").innerText.includes("Invoices: 0 of 60,000")')
+
+  // A server that may be back soon is only marked, unless somebody waits for it.
+  const silence = { ...failure, nextRetryMs: 5000, isSilent: true }
+  await page.push('imap-sync-progress', silence)
+  await page.until('document.querySelector(".sidebar .problem")?.title.includes("does not answer")')
+  assert.equal(await notices(), 0)
+  await page.push('imap-sync-progress', { ...silence, isAwaited: true })
+  await page.until('document.querySelector(".toast")?.innerText.includes("does not answer")')
 })
 
 test('the offline mark leads to the waiting changes, and only what can run again is offered a retry', async t => {

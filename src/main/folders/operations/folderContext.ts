@@ -65,7 +65,7 @@ export function standingRefusal({ row, subtree, isLocal, accountId }: FolderCont
 export function momentRefusal(context: FolderContext): FolderOpRefusal | null {
   const { accountId } = context
   if (isAccountDeleted(accountId)) return 'not-found'
-  if (!networkMonitor.isOnline) return 'offline'
+  if (!networkMonitor.isOnline) return networkMonitor.isServerDown ? 'no-connection' : 'offline'
   if (isSignInPaused(accountId)) return 'sign-in-paused'
   return isInUse(context) ? 'queued-actions' : null
 }

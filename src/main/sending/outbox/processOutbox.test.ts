@@ -387,14 +387,16 @@ test('a full disk neither sends a refused mail after all nor costs those who are
   await account.settled()
 })
 
-test('a new name of the outgoing server is told, unless a login page answers for all', async t => {
+test('a new name or an old certificate of the outgoing server is told, unless a login page answers for all', async t => {
   const look = t.mock.method(networkMonitor, 'lookCloser', async () => true)
   const text = "Hostname/IP does not match certificate's altnames"
   const cert = { subjectaltname: 'DNS:smtp.new.example' }
   const refused = Object.assign(new Error(text), { code: 'ESOCKET', command: 'CONN', cert })
+  const expired = Object.assign(new Error('certificate has expired'), { code: 'ESOCKET', command: 'CONN' })
   assert.match((await explainFailure(refused, 0)).text, /is for smtp\.new\.example\./)
+  assert.match((await explainFailure(expired, 0)).text, /has expired\..* renew/)
   look.mock.mockImplementation(async () => false)
-  assert.equal((await explainFailure(refused, 0)).wait, 'stranger')
+  for (const error of [refused, expired]) assert.equal((await explainFailure(error, 0)).wait, 'stranger')
 })
 
 test('a server that is not itself for a while costs a mail nothing, and the user hears why it waits', async t => {

@@ -17,6 +17,7 @@ import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts
 import {
   type FailedSend,
   type Obstacle,
+  outageReason,
   recordPostSendJob,
   type SendResult,
   sendSMTPMail,
@@ -131,7 +132,7 @@ export async function processOutbox(): Promise<number> {
 
 /** Lets the user hear of being offline, also for the mails that were due while nothing could leave. */
 function noteOffline(rows: Pick<OutboxRow, 'id'>[]): number {
-  const marker = waitMarker(networkMonitor.wantsSignIn ? 'stranger' : 'offline')
+  const marker = waitMarker(outageReason())
   const ids = JSON.stringify(rows.map(({ id }) => id))
   if (db.prepare<object>(IS_TO_BE_NOTED).get({ ids, marker })) {
     db.prepare(NOTE_WAIT).run({ ids, marker })

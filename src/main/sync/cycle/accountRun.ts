@@ -101,7 +101,7 @@ async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
       return outcome === 'synced'
     } catch (error) {
       if (certificateProblemOf(error) && (await isKeptByNetwork(run))) return false
-      const retryDelayMs = reportFailure(run, error, attempt)
+      const retryDelayMs = await reportFailure(run, error, attempt)
       if (retryDelayMs === null) return false
       await cleanupImapConnectionForAccount(accountId)
       await sleep(retryDelayMs)
@@ -137,16 +137,19 @@ function waitsOutBackoff({ mailAccount: { id }, ask, emitProgress }: AccountRun)
 
 /** While others answer, a server that has not for days may have another name now. */
 function needsUser(accountId: number): boolean {
-  const failures = BackoffManager.getState(accountId)?.consecutiveFailures ?? 0
-  return failures >= FAILURES_BY_CHANCE && networkMonitor.isOnline && mayBeClosed(accountId)
+  return failsForLong(accountId) && networkMonitor.isOnline && mayBeClosed(accountId)
+}
+
+function failsForLong(accountId: number): boolean {
+  return (BackoffManager.getState(accountId)?.consecutiveFailures ?? 0) >= FAILURES_BY_CHANCE
 }
 
 /** The wait before the next attempt, or null when there is none. Throws a permanent failure on. */
-function reportFailure(
-  { mailAccount: { id }, emitProgress }: AccountRun,
+async function reportFailure(
+  { mailAccount: { id }, ask, emitProgress }: AccountRun,
   failure: unknown,
   attempt: number,
-): number | null {
+): Promise<number | null> {
   const error = getErrorDescription(failure)
   if (!isSyncRetryableError(failure)) {
     console.error(`[syncSingleAccount] Non-retryable error for account ${id}:`, error)
@@ -168,8 +171,13 @@ function reportFailure(
     console.error(
       `[syncSingleAccount] Gave up account ${id} for this cycle after ${attempt} attempt(s). Next sync will wait ${seconds(nextRetryMs)}s before attempting. Error: ${error}`,
     )
-    const isGone = failure instanceof ImapConnectUnavailableError && needsUser(id)
-    emitProgress({ stage: 'account-failed', error, nextRetryMs: isGone ? 0 : nextRetryMs })
+    // That it is this server alone, the last check may not know yet.
+    const isSilent = failure instanceof ImapConnectUnavailableError && (await networkMonitor.checkNow())
+    const isAwaited = ask.userRequested === true
+    if (isSilent && needsUser(id)) emitProgress({ stage: 'account-failed', error, nextRetryMs: 0 })
+    else if (isSilent && (isAwaited || failsForLong(id)))
+      emitProgress({ stage: 'account-failed', error, nextRetryMs, isSilent, isAwaited })
+    else emitProgress({ stage: 'account-failed', error, nextRetryMs })
     return null
   }
   const retryDelayMs = SYNC_BASE_RETRY_DELAY_MS * 2 ** (attempt - 1)

@@ -71,15 +71,17 @@ function clearAccountSyncFailure(accountId: number | undefined): void {
 }
 
 function handleAccountFailed(failure: SyncProgress): void {
-  const { accountId, nextRetryMs = 0, isAuthFailure, credentialsMissing, reauthRequired } = failure
+  const { accountId, nextRetryMs = 0, isAuthFailure, credentialsMissing, reauthRequired, isSilent } = failure
   // Such an account tries again by itself.
-  if (nextRetryMs > 0) return
+  if (nextRetryMs > 0 && !isSilent) return
   // Of these the user has heard with the first refusal.
   if (isAuthFailure || credentialsMissing || reauthRequired) return
   const message = failureText(failure)
   if (accountId !== undefined) {
     const isKnown = accountSyncFailure.value.has(accountId)
     accountSyncFailure.value = new Map(accountSyncFailure.value).set(accountId, message)
+    // The mark beside the account is enough for a server that may be back soon, unless the user waits for its mail.
+    if (isSilent) return void (failure.isAwaited && useToast().warning(message))
     if (isKnown) return
   }
   const toastId = useToast().add({ type: 'error', timeoutMs: 0, message })
@@ -94,7 +96,7 @@ function failureText(failure: SyncProgress): string {
   if (failure.certificateProblem === 'hostname' && failure.certificateNames?.length)
     return `${account}: ${t('certificateProblem.renamed', { names: failure.certificateNames.join(', ') })}`
   if (failure.certificateProblem) return t('certificateProblem.syncToast', { account })
-  return t('syncFailure.permanentToast', { account })
+  return t(failure.isSilent ? 'syncFailure.noAnswer' : 'syncFailure.permanentToast', { account })
 }
 
 /** By its address: the name is the user's own, and stands in each of the accounts. */
