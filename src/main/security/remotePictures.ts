@@ -90,8 +90,8 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
     return {
       body,
       type: response.headers['content-type'] ?? 'application/octet-stream',
-      // The browser's cache lies in the profile, unencrypted.
-      headers: { 'Cache-Control': 'no-store' },
+      // The browser's cache lies in the profile, unencrypted. The page looks for the codes of tickets.
+      headers: { 'Cache-Control': 'no-store', 'Access-Control-Allow-Origin': '*' },
     }
   } catch {
     return null

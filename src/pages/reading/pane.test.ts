@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import QRCode from 'qrcode'
+import sharp from 'sharp'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -29,9 +35,20 @@ import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
+type ReadQrCode = (
+  pixels: Uint8ClampedArray,
+  width: number,
+  height: number,
+  options: object,
+) => { data: string } | null
+// Its types describe a module that it is not.
+const readQrCode: ReadQrCode = createRequire(import.meta.url)('jsqr')
+
+const folder = mkdtempSync(join(tmpdir(), 'pane-'))
 const database = openTestDatabase()
 const pages = await openPages()
 after(() => Promise.all([pages.close(), database.close()]))
+after(() => rmSync(folder, { recursive: true }))
 
 db.exec(`INSERT INTO mailboxes (id, path, name, mail_account_id) VALUES ('1-Work', 'Work', 'Work', 1)`)
 
@@ -1177,6 +1194,35 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   await inMail(page, `document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
   await eventually(() => copied.length > 0, 'the copy')
   assert.match(copied[0]!, /<p style="color: black; background: white;?">Hello/)
+})
+
+test('the code of a ticket can be scanned in a dark window', async () => {
+  const ticket = 'TICKET-4711'
+  const { modules } = QRCode.create(ticket, {})
+  const rows = Array.from({ length: modules.size }, (_, y) =>
+    Array.from({ length: modules.size }, (_, x) => (modules.get(y, x) ? 'black' : 'white')),
+  )
+  const cells = rows.map(
+    row => `<tr>${row.map(color => `<td width="6" height="6" bgcolor="${color}">&nbsp;</td>`).join('')}</tr>`,
+  )
+  const picture = await QRCode.toDataURL(ticket, { margin: 0, scale: 6, color: { light: '#00000000' } })
+  const codes = [
+    `<table cellspacing="0" cellpadding="0" style="font: 1px/6px sans-serif">${cells.join('')}</table>`,
+    `<img src="${picture}">`,
+  ]
+  const shot = join(folder, 'code.png')
+  for (const code of codes) {
+    const page = await openFolder([`<p>Please show this at the entrance.</p>${code}`])
+    await page.look({ dark: true })
+    await openRow(page)
+    await frameShows(page, 'entrance')
+    await eventually(async () => {
+      await page.screenshot(shot)
+      const { data, info } = await sharp(shot).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+      const pixels = new Uint8ClampedArray(data)
+      return readQrCode(pixels, info.width, info.height, { inversionAttempts: 'dontInvert' })?.data === ticket
+    }, 'the code is read')
+  }
 })
 
 test('a mail is laid out as its sender saw it', async () => {

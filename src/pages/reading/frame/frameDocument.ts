@@ -36,6 +36,7 @@ html { scrollbar-width: thin }
 [data-page] { --mail-text: ${PAPER.text}; --mail-link: ${PAPER.link}; --mail-line: ${PAPER.line};
   color-scheme: only light; color: var(--mail-text); background: #fff; padding: 12px; border-radius: 6px;
   width: fit-content; min-width: 100%; max-width: none; box-sizing: border-box }
+:where([data-code]) { color-scheme: only light; margin: 12px; background: #fff; outline: 12px solid #fff }
 :where([data-colored]) { --mail-text: ${PAPER.text}; color-scheme: only light; color: var(--mail-text) }
 [data-wide] { zoom: var(--table-zoom) }
 html.folded [data-history] { display: none !important }`

@@ -2,6 +2,7 @@ import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import type { EarlierTexts } from '#main/threads/channels.ts'
 import { cleanMail, type Findings } from './cleanMail.ts'
+import { markCodes, markIfCode } from './codes.ts'
 import { colorForPaper, type Look, styleFrame } from './frameDocument.ts'
 import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
 import { isLetter, turnColors } from './letters.ts'
@@ -91,6 +92,12 @@ export function mailView(page: Document, tell: Tell) {
     page.addEventListener(type, event => tell('hoverLink', linkAt(event)))
   for (const type of ['mouseout', 'focusout'] as const)
     page.addEventListener(type, () => tell('hoverLink', null))
+  page.addEventListener(
+    'load',
+    ({ target }) =>
+      isTurned && (target as Element).localName === 'img' && markIfCode(target as HTMLImageElement),
+    true,
+  )
   page.addEventListener('mousedown', () => tell('touched', null))
   page.defaultView!.addEventListener('focus', () => tell('focused', null))
   page.addEventListener('contextmenu', event => {
@@ -108,6 +115,7 @@ export function mailView(page: Document, tell: Tell) {
     styleFrame(root, !isDesigned, look)
     if (!isDesigned && !isTurned && look.colorScheme === 'dark') {
       turnColors(page)
+      markCodes(page)
       isTurned = true
     }
     const colors = [root, page.body].map(element => getComputedStyle(element).backgroundColor)
