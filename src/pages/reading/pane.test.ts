@@ -1225,6 +1225,16 @@ test('the code of a ticket can be scanned in a dark window', async () => {
   }
 })
 
+test('what the app says of a mail stands above the recipients, where the mail can draw nothing', async () => {
+  const page = await openFolder([`<p>Look</p><img src="https://a.example/1">`])
+  await openRow(page)
+  await page.sees('group', 'Images blocked')
+  const [notice, recipients, mail] = await page.evaluate<number[]>(
+    `['.open-message [aria-label="Images blocked"]', '.open-message .summary', '.mail-frame'].map(one => document.querySelector(one).getBoundingClientRect().top)`,
+  )
+  assert.ok(notice! < recipients! && recipients! < mail!)
+})
+
 test('a mail is laid out as its sender saw it', async () => {
   const page = await openFolder([
     `<img id="wide" src="data:," width="2000" height="1000" style="width: 20in; height: 10in">
