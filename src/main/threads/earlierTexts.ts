@@ -13,6 +13,7 @@ const MAX_BEFORE = 6
 const MAX_LENGTH_BEFORE = 10_000
 
 interface Reply {
+  mail_account_id: number
   message_id: string | null
   in_reply_to: string | null
   mail_references: string | null
@@ -22,7 +23,8 @@ interface Reply {
 }
 
 const REPLY = `
-  SELECT message_id, in_reply_to, mail_references, mail_identity, sender_email, sender_domain FROM mails WHERE pid = ?`
+  SELECT mail_account_id, message_id, in_reply_to, mail_references, mail_identity, sender_email, sender_domain
+  FROM mails WHERE pid = ?`
 
 /** The longest copy of each message: a mailing list adds to what was sent. */
 const NAMED = `
@@ -31,27 +33,38 @@ const NAMED = `
   WHERE m.mail_identity IS NOT @identity AND m.body_search_text != ''
   GROUP BY id.key ORDER BY id.key`
 
-/** What was there before the answered mail can't hold an answer to it. */
-const BEFORE = ['sender_email = @sender ORDER BY date DESC', 'sender_domain = @domain ORDER BY pid DESC']
-  .map(
-    condition => `SELECT * FROM (
-      SELECT substr(body_search_text, 1, ${MAX_LENGTH_BEFORE}) AS text FROM mails
-      WHERE date < (SELECT min(date) FROM mails WHERE message_id = @answered) AND mail_identity IS NOT @identity
-        AND ${condition} LIMIT ${MAX_BEFORE})`,
-  )
-  .join(' UNION ')
+/**
+ * What was there before the answered mail can't hold an answer to it, unless the sender's clock is slow: then the reply
+ * itself seems older. A domain may have sent any number of mails.
+ */
+const BEFORE = `
+  WITH answered AS (SELECT min(date) AS time FROM mails WHERE message_id = @answered)
+  SELECT * FROM (
+    SELECT substr(body_search_text, 1, ${MAX_LENGTH_BEFORE}) AS text FROM mails
+    WHERE sender_email = @sender AND date < (SELECT time FROM answered) AND mail_identity IS NOT @identity
+    ORDER BY date DESC LIMIT ${MAX_BEFORE})
+  UNION
+  SELECT substr(body_search_text, 1, ${MAX_LENGTH_BEFORE}) FROM mails
+  WHERE date < (SELECT time FROM answered) AND mail_identity IS NOT @identity AND pid IN (
+    SELECT pid FROM mails WHERE sender_domain = @domain AND mail_account_id = @account AND pid < @pid
+    ORDER BY pid DESC LIMIT ${MAX_BEFORE})`
 
 /** Null without the text of the answered mail. */
 export async function readEarlierTexts(pid: number): Promise<EarlierTexts | null> {
   const reply = prepared<Reply>(db, REPLY).get(pid)
   if (!reply) return null
-  const { mail_identity: identity, sender_email: sender, sender_domain: domain } = reply
+  const {
+    mail_account_id: account,
+    mail_identity: identity,
+    sender_email: sender,
+    sender_domain: domain,
+  } = reply
   const { inReplyTo, references } = namedIdsOf(reply.message_id, reply, false)
   const answered = inReplyTo[0] ?? references.at(-1) ?? null
   const ids = [...new Set([answered, ...references.toReversed()])].slice(0, MAX_NAMED)
   const [named, before] = await Promise.all([
     dbAsync.all<{ text: string; place: number }>(NAMED, [{ ids: JSON.stringify(ids), identity }], UI),
-    dbAsync.all<{ text: string | null }>(BEFORE, [{ answered, identity, sender, domain }], UI),
+    dbAsync.all<{ text: string | null }>(BEFORE, [{ answered, identity, sender, domain, account, pid }], UI),
   ])
   if (named[0]?.place !== 0) return null
   return {

@@ -815,7 +815,7 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
       ),
     ],
     [office(question.replace('</ol>', '</ol><p style="color: red">Monday at 7</p>')), 'Monday at 7'],
-    [office(question.replace('drives?', 'drives? Paul')), 'Paul'],
+    [office(question.replace('drives?', 'drives? Paul, who has all of the keys, and his sister')), 'sister'],
     [office(`${banner}${question}<p>Yes</p>${head}<p>The old letter</p>`), 'Yes'],
     [office(`<p>Name: Tom</p><p>Date: 5 June 2026</p>${question}`), 'June'],
     [web(question.replace(/<p>Now.*/, 'No')), 'No'],
@@ -823,13 +823,15 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
   ] as const
   const shown: string[] = []
   for (const some of [replies.slice(0, 5), replies.slice(5)]) {
-    const page = await openFolder([banner, question, ...some.map(([reply]) => reply)], {}, '[]')
-    for (const [at, text] of [banner, question].entries())
-      db.prepare(`UPDATE mails SET body_search_text = ?, flags = '["seen"]' WHERE pid = ?`).run(
-        mailBodySearchText(text),
-        at + 1,
-      )
-    db.exec(`UPDATE mails SET sender_email = 'tom@example.org', in_reply_to = '1@example.org' WHERE pid != 2`)
+    const texts = [banner, question, ...some.map(([reply]) => reply)]
+    const page = await openFolder(texts, {}, '[]')
+    for (const [at, text] of texts.entries())
+      db.prepare('UPDATE mails SET body_search_text = ? WHERE pid = ?').run(mailBodySearchText(text), at + 1)
+    // The clock of the one who answers is slow.
+    db.exec(`
+      UPDATE mails SET flags = '["seen"]' WHERE pid <= 2;
+      UPDATE mails SET sender_email = 'tom@example.org', in_reply_to = '1@example.org' WHERE pid != 2;
+      UPDATE mails SET date = 1600000000000 WHERE pid > 2`)
     await openRow(page)
     await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === ${some.length}`)
     shown.push(...(await inMails<string>(page, 'document.body.innerText')))

@@ -48,14 +48,12 @@ export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): nu
   const letters = lines.map(lettersOf)
   const now = letters.join('')
   const room = MIN_READ + 4 * now.length
-  const answered = earlier.answered.map(text => text.slice(0, room))
-  const added = additions(
-    now,
-    answered.flatMap(text => [...wordsOf(text), END]),
-  )
+  const answered = earlier.answered.map(text => [...wordsOf(text.slice(0, room)), END])
+  const added = additions(now, answered.flat())
   if (added.length === 0) return null
-  const [[start, end]] = added as [Range]
-  if (end - start === now.length && !answered[0]!.split('\n').some(hasLineOf(letters))) return undefined
+  // A few letters are alike in any two texts.
+  const repeated = added.reduce((sum, [start, end]) => sum + start - end, now.length)
+  if (repeated < Math.min(FEW, answered[0]!.join('').length - 1)) return undefined
 
   const starts = startsOf(letters)
   const notices = earlier.before.map(lettersOf)
@@ -69,11 +67,6 @@ export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): nu
   const isLineStart = new Set(starts)
   const last = added.map(range => toLineStart(range, now, isLineStart)).findLast(isNew)
   return last ? starts.findLastIndex(from => from < last[1]) : null
-}
-
-function hasLineOf(letters: readonly string[]): (line: string) => boolean {
-  const known = new Set(letters)
-  return line => known.has(lettersOf(line) || ' ')
 }
 
 /** Where each begins when they are joined. */
