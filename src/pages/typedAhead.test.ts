@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { startAppWithMail } from '#test/appWithMail.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { plainMail } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 
 const world = await startAppWithMail({ mails: [plainMail('Stairs')] })
-const { app, main, smtp, xdotool } = world
+const { app, main, imap, smtp, xdotool } = world
 after(world.close)
 await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
 
@@ -55,4 +55,14 @@ test('no key for an answer does anything in the list, wherever the focus was', a
     assert.equal(sent.text[0], LETTERS)
     await main.until(`document.querySelector('.mail-list .row')?.innerText.includes('Stairs')`)
   }
+})
+
+test('what is pressed right behind "Send" means the list, and not the mail that was just answered', async () => {
+  await imap.deliver(ALICE, plainMail('Doors'))
+  await world.openMail('Doors')
+  await sentAfter(...press('ctrl+r'), ...type('Ok.'), ...press('ctrl+Return', 'Down', 'ctrl+e'))
+  await main.until(`document.querySelectorAll('.mail-list .row').length === 1`)
+  assert.match(await main.text(), /Doors/)
+  const archived = await imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', 'Archive')
+  assert.match(archived, /Stairs/)
 })

@@ -17,6 +17,10 @@ const FOCUS_CHECK_MS = 10
 const PAUSE_MS = 700
 const ANSWERS_WITHIN_MS = 5_000
 const ASKS_AGAIN_MS = 500
+const CLOSES_WITHIN_MS = 10_000
+const FOCUSED_BEHIND_WITHIN_MS = 3_000
+const STEADY_CHECKS = 5
+const LEFT_CHECK_MS = 100
 
 /** They only change other keys, or begin a letter that the next key ends. */
 const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Dead|Compose|Process|Unidentified)$/
@@ -34,18 +38,28 @@ interface HeldKeys {
 let lastCode = ''
 /** The codes of the keys that went down in this window and have not come up in it. */
 const down = new Set<string>()
-/** What a window does with a key while another one opens. */
+/** What a window does with a key that is for another one. */
 let holdForOther: (event: KeyboardEvent) => void = () => {}
 
-window.addEventListener('keydown', ({ code }) => down.add(code), true)
+/** How many keys came that this window was told to press. */
+let pressedHere = 0
+
+window.addEventListener('keydown', noteDown, true)
 window.addEventListener('keyup', comeUp, true)
+
+function noteDown({ code, location }: KeyboardEvent): void {
+  down.add(code)
+  // Only keys that are pressed again say that they lie on the left, which else just Shift and its like do.
+  if (location === KeyboardEvent.DOM_KEY_LOCATION_LEFT) pressedHere++
+}
 
 /** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window, unless it passes them on. */
 export function takeFrameKey(event: KeyboardEvent): void {
   if (event.type === 'keyup') return comeUp(event)
-  down.add(event.code)
-  holdForOther(event)
+  noteDown(event)
+  // What has to wait is pressed again, and then means the window that it is for.
   collect(event)
+  if (!event.defaultPrevented) holdForOther(event)
 }
 
 function comeUp(event: KeyboardEvent): void {
@@ -93,7 +107,8 @@ export async function openComposeWindow(payload: ComposePayload): Promise<void> 
     const clickedAt = openingClick()
     opens = await window.windowAPI.openComposeMailWindow({ ...payload, keysHeldAs: name, clickedAt })
   } finally {
-    if (!opens) void drop()
+    if (opens) openedHere.add(name)
+    else void drop()
   }
 }
 
@@ -150,7 +165,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
   channel.onmessage = async () => {
     // What was pressed before the other window came to the front may still be on its way to this one.
     const end = performance.now() + FOCUSED_WITHIN_MS
-    while (document.hasFocus() && performance.now() < end) await delay(FOCUS_CHECK_MS)
+    while ((document.hasFocus() || isCollecting) && performance.now() < end) await delay(FOCUS_CHECK_MS)
     release()
     channel.postMessage({ keys: [...first, ...keys], down: [...down] } satisfies HeldKeys)
     down.clear()
@@ -177,12 +192,12 @@ export function collectKeys(): void {
 }
 
 function collect(event: KeyboardEvent): void {
-  // Only keys that are pressed again say that they lie on the left, which else just Shift and its like do.
   if (isCollecting && event.location !== KeyboardEvent.DOM_KEY_LOCATION_LEFT) hold(event, collected)
 }
 
 export function stopCollecting(): void {
   isCollecting = false
+  unseen.length = 0
   window.removeEventListener('keydown', collect, true)
 }
 
@@ -197,11 +212,18 @@ export async function pressCollectedKeys(
   if (heldAs) {
     const held = await askForKeys(heldAs)
     await framesStarted
-    collected.unshift(...held.keys, ...unseen.filter(({ code }) => !held.down.includes(code)))
+    takeOver(held)
+    openedAs = heldAs
+    noteWhenLeft()
   }
   await focus()
   while (collected.length > 0) await press(collected.splice(0))
   stopCollecting()
+}
+
+/** They were pressed before all that this window has got. */
+function takeOver(held: HeldKeys): void {
+  collected.unshift(...held.keys, ...unseen.splice(0).filter(({ code }) => !held.down.includes(code)))
 }
 
 async function askForKeys(name: string): Promise<HeldKeys> {
@@ -228,5 +250,111 @@ async function press(keys: KeyPress[]): Promise<void> {
     } catch {
       await delay(ASKS_AGAIN_MS)
     }
+  }
+}
+
+// ── In a window that closes behind "Send", and in the one behind it ──
+
+/** Such a window tells all others that it closes, with the name under which it was opened, and then what was pressed in it. */
+const closing = new BroadcastChannel('closing-window')
+const openedHere = new Set<string>()
+/** While the user has not been elsewhere, that window is the next one. */
+let openedAs: string | undefined
+
+export interface KeysBehindSend {
+  /** For when the mail has left and nothing can keep the window open any more. */
+  handOver(): Promise<void>
+  drop(): void
+}
+
+/** Whoever goes on at once means the window behind this one. `staysHere` keeps a key all the same. */
+export function holdKeysBehindSend(
+  staysHere: (event: KeyboardEvent, isFirst: boolean) => boolean,
+): KeysBehindSend {
+  const keys: KeyPress[] = []
+  const holding = new AbortController()
+  const take = (event: KeyboardEvent) => {
+    if (holding.signal.aborted) return
+    // Who has been asked something starts anew.
+    if (document.querySelector('dialog[open]')) keys.length = 0
+    else if (!staysHere(event, keys.length === 0)) hold(event, keys)
+  }
+  lastCode = ''
+  holdForOther = take
+  window.addEventListener('keydown', take, { capture: true, signal: holding.signal })
+  return {
+    async handOver() {
+      // The user has gone elsewhere already.
+      if (holding.signal.aborted || !document.hasFocus()) return
+      closing.postMessage(openedAs ?? '')
+      const give = () => {
+        if (!holding.signal.aborted) closing.postMessage({ keys, down: [...down] } satisfies HeldKeys)
+        holding.abort()
+      }
+      window.addEventListener('pagehide', give)
+      await steadily(() => !document.hasFocus())
+      give()
+    },
+    drop: () => holding.abort(),
+  }
+}
+
+/** Events of the text's own frame say that the window has lost the focus, too. */
+function noteWhenLeft(): void {
+  let hasCome = false
+  const check = setInterval(() => {
+    hasCome ||= document.hasFocus()
+    if (document.hasFocus() || !hasCome) return
+    openedAs = undefined
+    clearInterval(check)
+  }, LEFT_CHECK_MS)
+}
+
+/** While windows change places, the focus may come and go once more. */
+async function steadily(isSo: () => boolean, withinMs = Number.POSITIVE_INFINITY): Promise<void> {
+  const end = performance.now() + withinMs
+  for (let times = 0; times < STEADY_CHECKS && performance.now() < end; times = isSo() ? times + 1 : 0)
+    await delay(FOCUS_CHECK_MS)
+}
+
+let isBehind = false
+let givenInTime: ReturnType<typeof setTimeout> | undefined
+
+closing.onmessage = async ({ data }: MessageEvent<string | HeldKeys>) => {
+  if (typeof data !== 'string') {
+    if (isBehind) await goOn(data)
+    return
+  }
+  // One that is about to open has its own keys to wait for.
+  if (isCollecting) return
+  isBehind = true
+  collectKeys()
+  givenInTime = setTimeout(goOn, CLOSES_WITHIN_MS, { keys: [], down: [] })
+  // Between a window that is gone and the next one that the system chooses, keys are lost.
+  if (openedHere.delete(data)) await window.windowAPI.raiseWindow('own')
+}
+
+async function goOn(held: HeldKeys): Promise<void> {
+  isBehind = false
+  clearTimeout(givenInTime)
+  const end = performance.now() + FOCUSED_BEHIND_WITHIN_MS
+  await steadily(() => document.hasFocus(), FOCUSED_BEHIND_WITHIN_MS)
+  takeOver(held)
+  if (collected.length > 0 && document.hasFocus()) leaveDistantFrame()
+  try {
+    // When the next window was another one, maybe that of another program, they are lost.
+    while (collected.length > 0 && document.hasFocus()) {
+      const keys = collected.splice(0)
+      const before = pressedHere
+      await window.windowAPI.pressKeys(keys)
+      // The browser drops them while it is still about to give this window the focus.
+      if (pressedHere > before || performance.now() > end) continue
+      collected.unshift(...keys)
+      await delay(FOCUS_CHECK_MS)
+    }
+  } finally {
+    // The app may have been locked, and what comes now is the password.
+    collected.length = 0
+    stopCollecting()
   }
 }

@@ -5,11 +5,13 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { PostSendAction, SendOutcome, SubmittedMail } from '#main/sending/channels.ts'
 import { sendingSettings } from '#main/sending/settings.ts'
 import { describeCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
+import { pressedKey, WRITING_KEYS } from '#pages/composables/pressedKey.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
+import { holdKeysBehindSend, type KeysBehindSend } from '#pages/typedAhead.ts'
 import { withoutOwnNotes } from './bodyParts.ts'
 import { withCaret } from './caretNote.ts'
 import { answered, closeWindow } from './closing.ts'
@@ -25,7 +27,15 @@ let failureToast = 0
 
 let undo = Promise.withResolvers<void>()
 /** For the key that is pressed right behind "Send": it still comes to this window, and not to the one that counts down. */
-export const undoSend = () => undo.resolve()
+export function undoSend(): void {
+  undo.resolve()
+  keysBehind?.drop()
+}
+
+let keysBehind: KeysBehindSend | undefined
+/** They concern this window and its mail. An undo behind other keys means what these have done. */
+const staysHere = (event: KeyboardEvent, isFirst: boolean) =>
+  ['Mod+W', WRITING_KEYS.send, isFirst && 'Mod+Z'].includes(pressedKey(event))
 
 /**
  * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
@@ -54,6 +64,7 @@ export async function sendMail(
   undo = Promise.withResolvers()
   try {
     if (!(await confirmSubject())) return
+    keysBehind = holdKeysBehindSend(staysHere)
     window.windowAPI.noteSendBegan()
     // Until the mail has left, its draft is the copy that outlives a crash.
     const quotes = comingQuotes()
@@ -68,7 +79,10 @@ export async function sendMail(
     const message = errorMessage(error)
     showFailure(describeCryptoSendError(message, translate) ?? message)
   } finally {
-    if (phase.value === 'sending') phase.value = 'writing'
+    if (phase.value === 'sending') {
+      phase.value = 'writing'
+      keysBehind?.drop()
+    }
   }
 }
 
@@ -135,12 +149,14 @@ async function submit(submitted: SubmittedMail): Promise<void> {
     if (!scheduled.ok) throw new Error(scheduled.error)
     void undo.promise.then(() => window.smtpAPI.cancelDelayedSend(scheduled.sendId))
     tellAnswered(submitted)
+    keysBehind?.handOver()
     return closeWindow()
   }
   const outcome = await sendAtOnce(submitted)
   if (!outcome.ok) throw new Error(outcome.error)
   tellHowItWent(outcome)
   tellAnswered(submitted)
+  keysBehind?.handOver()
   await closeWindow({ deletesDraft: !outcome.queued })
 }
 
