@@ -25,6 +25,31 @@ export function showUndoSendNotices(): void {
   })
 }
 
+/** For a window with a mail: who has answered it there comes back to it, and looks for the way back where he is. */
+export function showUndoSendInFront(): void {
+  /** When they leave. */
+  const coming = new Map<string, number>()
+  const showComing = () => {
+    if (!document.hasFocus()) return
+    for (const [id, end] of coming) {
+      const leftMs = end - performance.now()
+      if (leftMs > 0) show(id, leftMs, () => undo(id))
+    }
+    coming.clear()
+  }
+  const forget = ({ id }: { id: string }) => {
+    coming.delete(id)
+    withdraw(id)
+  }
+  useEvent('delayed-send-started', ({ id, delaySeconds }) => {
+    coming.set(id, performance.now() + delaySeconds * 1_000)
+    showComing()
+  })
+  useEvent('delayed-send-cancelled', forget)
+  useEvent('delayed-send-completed', forget)
+  window.addEventListener('focus', showComing)
+}
+
 /** The same for what leaves without the outbox: false when the user has taken it back. */
 export function isStillMeant(title: string): Promise<boolean> {
   const delayMs = useSetting(sendingSettings.undoSendDelay).value * 1_000
