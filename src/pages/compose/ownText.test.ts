@@ -70,6 +70,25 @@ test('what is moved within a mail keeps its pictures and backgrounds, also those
   assert.deepEqual(await page.evaluate(looks), addresses)
 })
 
+test('text that is cut from the middle of one line into the next keeps the blanks at its ends', async () => {
+  const page = await openDraft('<div>One two</div><div>three four</div><div>AB</div>')
+  await page.evaluate(`{
+    const frame = document.querySelector('main iframe').contentWindow
+    frame.focus()
+    const [first, second] = ${TEXT}.querySelectorAll('div:not(:has(div))')
+    frame.getSelection().setBaseAndExtent(first.firstChild, 3, second.firstChild, 6)
+  }`)
+  await page.press('Control+x')
+  await page.until(`${TEXT}.innerText.startsWith('Onefour')`)
+  await page.evaluate(`{
+    const last = [...${TEXT}.querySelectorAll('div')].find(({ textContent }) => textContent === 'AB')
+    document.querySelector('main iframe').contentWindow.getSelection().collapse(last.firstChild, 1)
+  }`)
+  await page.press('Control+v')
+  await page.until(`${TEXT}.innerText.includes('three')`)
+  assert.match(await page.evaluate(`${TEXT}.innerText`), /A two\n+three B/)
+})
+
 test('a draft of another program keeps a picture whose data fill several lines', async () => {
   const size = { width: 40, height: 30, channels: 3, background: 'teal' } as const
   const picture = await sharp({ create: size }).png().toBuffer()

@@ -75,7 +75,7 @@ export function createSquire(frame: EditorWindow): Squire {
   const root = frame.document.getElementById('text')!
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html =>
-      frame.document.importNode(holdBlanks(withPhotos(editableNodes(knownNamed(html)))), true),
+      frame.document.importNode(holdBlanks(withPhotos(editableNodes(knownNamed(html))), html), true),
     // Their bullets and bars stand where the text begins.
     tagAttributes: { ul: { dir: 'auto' }, ol: { dir: 'auto' }, blockquote: { dir: 'auto' } },
     willCutCopy: html => noteCopied(withWholeQuotes(html)),

@@ -108,9 +108,24 @@ export function setPasting(squire: Squire): void {
 }
 
 /** Squire drops the white space at both ends of a line, even where it shows: it passes for letters until it is inserted. */
-export function holdBlanks(nodes: DocumentFragment): DocumentFragment {
+export function holdBlanks(nodes: DocumentFragment, html: string): DocumentFragment {
   changeTexts(nodes, withHeldBlanks)
+  if (html.includes(COPIED_IN_EDITOR)) holdOuterBlanks(nodes)
   return nodes
+}
+
+/** Squire's own sign. */
+const COPIED_IN_EDITOR = '<!-- squire -->'
+
+/** What was copied from the middle of one line to that of another begins and ends with the blanks between its words and theirs. */
+function holdOuterBlanks(nodes: DocumentFragment): void {
+  const texts = document.createTreeWalker(nodes, NodeFilter.SHOW_TEXT)
+  const first = texts.nextNode() as Text | null
+  if (!first) return
+  while (texts.nextNode());
+  const last = texts.currentNode as Text
+  first.data = first.data.replace(/^ /, '\ufdd0')
+  last.data = last.data.replace(/ $/, '\ufdd0')
 }
 
 const withHeldBlanks = (text: Text): string =>
