@@ -3,6 +3,7 @@ import { ref } from 'vue'
 import type { Newsletter, UnsubscribeOutcome } from '#main/bodies/channels.ts'
 import { listAddressOf } from '#main/bodies/shared/listAddress.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import { offlineText } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findAccount } from '#pages/folders/folderTree.ts'
@@ -35,6 +36,7 @@ export const deletedMarkNotice: NoticeSource = ({ mail }) => {
   async function clear(): Promise<void> {
     const answer = await window.emailAPI.clearDeletedMark(mail.value.pid)
     if (answer === 'cleared') isCleared.value = true
+    else if (answer === 'offline') useToast().warning(offlineText(t('reading.deletedMark.offline')))
     else useToast().warning(t(`reading.deletedMark.${answer}`))
   }
 
