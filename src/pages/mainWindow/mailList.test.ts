@@ -1719,7 +1719,10 @@ test('older mail of a sender leaves its server only when the user agrees', async
   const local = accountRecord(2, 'Local', { Keepsakes: 0, Letters: 0 }, { account_type: 'local' })
   const letter = listMail(1, { mail_from, mail_account_id: 2, mailbox_id: '2-Letters' })
   const answers: Answers = {
-    'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', { INBOX: 0 }), local],
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', { INBOX: 0 }, { provider: 'gmail' }),
+      local,
+    ],
     'get-sender-conversation': () => storedConversation([letter]),
     'group-selection:members': () => ({
       rows: [{ ...listMail(3), gkey: 'sender:ann@example.test' }],
@@ -1738,6 +1741,7 @@ test('older mail of a sender leaves its server only when the user agrees', async
   await page.sees('dialog', 'Include 1 more email?')
   await page.click('button', 'Include')
   await page.sees('dialog', 'Move to “Keepsakes” on this device?')
+  await page.until(`document.querySelector('dialog').innerText.includes('Gmail')`)
 })
 
 test('mail of another account goes along to the folder that the user chose only when he agrees', async t => {

@@ -11,6 +11,7 @@ import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { tagsOf } from '#test/tagging.ts'
@@ -243,3 +244,52 @@ test('what an earlier version has queued only loses its label', async () => {
   await account.sync()
   assert.deepEqual(await placesOfMails('Queued'), [`${ALL_MAIL} here`, `${ALL_MAIL} there`])
 })
+
+for (const seed of seedsToRun('1')) {
+  test(`each mail is in one place after a day of moves from Gmail and back (seed ${seed})`, async t => {
+    const { below, pick } = randomOf(seed)
+    const other = await world.addAccount()
+    await other.sync()
+    const local = ensureLocalMailboxPath([`Seed${seed}`])
+    assert.ok(local.ok)
+    const subjects = Array.from({ length: 12 }, (_, number) => `Seed${seed}-${number}`)
+    for (const subject of subjects)
+      gmail.deliver(testMail({ subject }), pick([[], ['Work']]), pick(['INBOX', ALL_MAIL]))
+    await account.sync()
+    const places = [account, other].flatMap(owner =>
+      ['INBOX', owner === account ? ALL_MAIL : 'Archive'].map(path => ({ owner, path })),
+    )
+    let goOnline = () => {}
+    for (let step = 0; step < 30; step++) {
+      const from = pick(places)
+      const to = pick([...places, ...places, { owner: { id: local.accountId }, path: `Seed${seed}` }])
+      const going = from.owner
+        .rows(from.path)
+        .filter(({ subject }) => subjects.includes(subject) && below(3) === 0)
+        .map(({ subject }) => subject)
+      if (below(4) === 0) {
+        const lines = [/ APPEND /, / UID MOVE /, / UID COPY /, / UID FETCH /, / SELECT /, / UID SEARCH /]
+        pick([account, other]).proxy.onCommand(pick(lines), { cut: pick(['before', 'after']) }, 1)
+      }
+      if (below(6) === 0) {
+        goOnline()
+        goOnline = below(2) ? goOffline(t) : () => {}
+      }
+      log(step, from.owner.id, from.path, 'to', to.owner.id, to.path, going)
+      if (going.length > 0 && to !== from)
+        await moveTo(selection(from.owner, from.path, going.join(' ')), to.owner.id, to.path)
+      if (below(5) === 0) await processQueue()
+      if (below(5) === 0) await pick([account, other]).sync()
+    }
+    goOnline()
+    for (const { proxy } of [account, other]) proxy.clear()
+    await finishQueue()
+    for (let count = 0; count < 3; count++) for (const each of [account, other]) await each.sync()
+    await finishQueue()
+
+    const here = db.prepare(`
+      SELECT subject FROM mails WHERE instr(subject, ?) = 1 AND mailbox_id <> ? ORDER BY subject`)
+    const rows = here.pluck().all(`Seed${seed}-`, account.mailboxId(TRASH))
+    assert.deepEqual(rows, subjects.toSorted())
+  })
+}
