@@ -22,6 +22,8 @@ const PARSE_TIMEOUT_MS = 5_000
 const PATIENT_PARSE_TIMEOUT_MS = 30_000
 /** A larger message gets half the time, so that it does not hold the thread for all of it. */
 const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
+/** Several times what ordinary mails leave behind. */
+const WORN_FROM_BYTES = 150 * 1024 * 1024
 
 const dkim = () => import('#main/authenticity/dkim/dkimSource.ts')
 const decryption = () => import('#main/decryption/mailCrypto.ts')
@@ -90,7 +92,9 @@ parentPort!.on('message', async (message: ParserPiece | TextPiece | ParserOrder 
   const job = texts.putBack(message.job) as ParserJob
   const bytes = pieces.map(of => joined(of, job.kind === 'work' && job.work === 'partOfLocalMail'))
   pieces = []
-  parentPort!.postMessage(await carryOut({ ...message, job }, bytes))
+  const answer = await carryOut({ ...message, job }, bytes)
+  const { heapTotal, external } = process.memoryUsage()
+  parentPort!.postMessage({ ...answer, isWorn: heapTotal + external > WORN_FROM_BYTES })
 })
 
 /** Some libraries refuse memory that threads share, so it is copied, but not anew for each file of a long mail. */

@@ -15,6 +15,7 @@ import {
   THREAD_ENDED,
   type ThreadQuestion,
   type WorkerParse,
+  type WornAnswer,
 } from './parserMessages.ts'
 
 // A large or malformed message can hold the parser for seconds, so complete messages are parsed in threads.
@@ -112,7 +113,7 @@ function startSlot(): Slot | null {
       resourceLimits: THREAD_LIMITS,
     })
     const slot: Slot = { worker, task: null, parseCount: 0 }
-    worker.on('message', async (message: ParserAnswer | ThreadQuestion) => {
+    worker.on('message', async (message: WornAnswer | ThreadQuestion) => {
       if ('question' in message) worker.postMessage(await answerThread(message))
       else handleAnswer(slot, message)
     })
@@ -167,7 +168,7 @@ async function handOver(worker: Worker, { bytes, job, enqueuedAt, isPatient }: T
   worker.postMessage({ job: next.value as ParserJob, enqueuedAt, isPatient } satisfies ParserOrder)
 }
 
-function handleAnswer(slot: Slot, answer: ParserAnswer): void {
+function handleAnswer(slot: Slot, { isWorn, ...answer }: WornAnswer): void {
   const task = takeTask(slot)
   if (!task) return
   const size = task.bytes.reduce((sum, { length }) => sum + length, 0)
@@ -178,7 +179,8 @@ function handleAnswer(slot: Slot, answer: ParserAnswer): void {
   }
   task.resolve(task.job.kind === 'work' ? answer : (withTexts(answer) as ParserAnswer))
   // A parse that ran out of time is still going on in its thread.
-  if (++slot.parseCount >= RECYCLE_AFTER_PARSES || answer.error === DEFER_TO_BACKGROUND) void retire(slot)
+  if (++slot.parseCount >= RECYCLE_AFTER_PARSES || isWorn || answer.error === DEFER_TO_BACKGROUND)
+    void retire(slot)
   dispatch()
 }
 

@@ -61,6 +61,9 @@ export interface ParserAnswer {
   queueTimeMs?: number
 }
 
+/** A thread that a large message has worn still holds much of its memory. */
+export type WornAnswer = ParserAnswer & { isWorn: boolean }
+
 /** With `error` there is no body, no attachment and no header. */
 export interface WorkerParse extends ParsedMessage {
   uid: number
