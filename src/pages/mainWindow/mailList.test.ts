@@ -138,6 +138,17 @@ test('the end of the list can be scrolled above a notice', async t => {
   })(document.querySelector('.mail-list'))`)
 })
 
+test('that a mail was answered or forwarded is told in the list and in the open mail, also when a colleague does it', async t => {
+  const mails = [listMail(1), listMail(2, { flags: ['seen', '$forwarded'] })]
+  const page = await openWith(t, mails)
+  await page.sees('option', 'Sender 2. Subject 2. May 14, 2025. Forwarded')
+  mails[0] = listMail(1, { flags: ['seen', 'answered'] })
+  await page.push('refresh-all-mail-data-from-db')
+  await page.sees('option', 'Sender 1. Subject 1. May 14, 2025. Answered')
+  await page.press('ArrowDown')
+  await page.until(`document.querySelector('.open-message').innerText.includes('Answered')`)
+})
+
 test('of two selected mails, the one that is left when the other goes by itself is not opened by that', async t => {
   const mails = mailsUpTo(3)
   const page = await openWith(t, mails)

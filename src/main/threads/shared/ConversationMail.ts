@@ -83,6 +83,14 @@ export class ConversationMail {
     return !this.isSeen || this.marked_read === 1
   }
 
+  get isAnswered(): boolean {
+    return hasMailFlag(this.flags, 'answered')
+  }
+
+  get isForwarded(): boolean {
+    return hasMailFlag(this.flags, 'forwarded')
+  }
+
   get hasDraftFlag(): boolean {
     return hasMailFlag(this.flags, 'draft')
   }

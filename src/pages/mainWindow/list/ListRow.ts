@@ -36,6 +36,8 @@ export class ListRow implements MailSummary {
   readonly mb_special_use: string | undefined
   readonly isSeen: boolean
   readonly isFlagged: boolean
+  readonly isAnswered: boolean
+  readonly isForwarded: boolean
   readonly hasDraftFlag: boolean
   readonly isBounce: boolean
   readonly isSoftBounce: boolean
@@ -76,6 +78,8 @@ export class ListRow implements MailSummary {
     this.mb_special_use = mail.mb_special_use
     this.isSeen = mail.isSeen
     this.isFlagged = mail.isFlagged
+    this.isAnswered = mail.isAnswered
+    this.isForwarded = mail.isForwarded
     this.hasDraftFlag = mail.hasDraftFlag
     this.isBounce = mail.isBounce
     this.isSoftBounce = mail.isSoftBounce

@@ -3,12 +3,14 @@ import {
   BellRing,
   CheckCheck,
   Flag,
+  Forward,
   type IconNode,
   Lock,
   MailWarning,
   NotebookPen,
   Paperclip,
   Pin,
+  Reply,
 } from 'lucide'
 import { bounceSettings } from '#main/bodies/settings.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
@@ -128,12 +130,23 @@ function marksOf(mails: readonly ListRow[], isConversation: boolean): RowMark[] 
     mail.isBounce && bounceBadges.value !== 'off' && !(mail.isSoftBounce && bounceBadges.value === 'hard')
   const mark = (
     icon: IconNode,
-    name: 'attachment' | 'encrypted' | 'snoozed' | 'pinned' | 'note' | 'followUp' | 'receipt',
+    name:
+      | 'answered'
+      | 'forwarded'
+      | 'attachment'
+      | 'encrypted'
+      | 'snoozed'
+      | 'pinned'
+      | 'note'
+      | 'followUp'
+      | 'receipt',
   ) => ({
     icon,
     label: t(`mailList.marks.${name}`),
   })
   return [
+    mail.isAnswered && mark(Reply, 'answered'),
+    mail.isForwarded && mark(Forward, 'forwarded'),
     hasFiles && mark(Paperclip, 'attachment'),
     ENCRYPTED.test(`${mail.pgp_status} ${mail.smime_status}`) && mark(Lock, 'encrypted'),
     flagged && {
