@@ -5,6 +5,8 @@
 const CR = 0x0d
 const LF = 0x0a
 const EQUALS = 0x3d
+const SPACE = 0x20
+const TAB = 0x09
 const UUENCODED = /^x?uu/
 const BASE64_LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
 
@@ -172,7 +174,14 @@ function decodeBase64(latin1: string): Buffer {
   // Some senders pad every line, and the decoder would stop at the first padding.
   const padding = text.indexOf('=')
   if (padding < 0 || /^[=\s]*$/.test(text.slice(padding, padding + 100))) return Buffer.from(text, 'base64')
-  return Buffer.concat(text.split(/=+/).map(run => Buffer.from(run, 'base64')))
+  const bytes = Buffer.alloc(text.length)
+  let length = 0
+  for (let start = 0, end: number; start < text.length; start = end + 1) {
+    end = text.indexOf('=', start)
+    if (end < 0) end = text.length
+    length += bytes.write(text.slice(start, end), length, 'base64')
+  }
+  return bytes.subarray(0, length)
 }
 
 /** As old programs do: each line between "begin" and "end" starts with the number of its bytes. */
@@ -189,7 +198,7 @@ function decodeUuencoded(latin1: string): Buffer {
 
 /** An "=" that begins neither a soft line break nor a byte stays as it is. */
 export function decodeQuotedPrintable(encoded: Buffer): Buffer {
-  const bytes = Buffer.from(encoded.toString('latin1').replace(/=[ \t]*\r?\n/g, ''), 'latin1')
+  const bytes = withoutSoftBreaks(encoded)
   let length = 0
   for (let index = 0; index < bytes.length; index++) {
     const byte = bytes[index]!
@@ -205,9 +214,29 @@ export function decodeQuotedPrintable(encoded: Buffer): Buffer {
   return bytes.subarray(0, length)
 }
 
-function hexDigit(byte: number | undefined): number {
-  return Number.parseInt(String.fromCharCode(byte ?? 0), 16)
+/** Byte by byte: as a text, millions of short lines take ten times their size. */
+function withoutSoftBreaks(encoded: Buffer): Buffer {
+  const bytes = Buffer.from(encoded)
+  let length = 0
+  for (let index = 0; index < encoded.length; index++) {
+    const end = encoded[index] === EQUALS ? endOfBlankLine(encoded, index + 1) : null
+    if (end === null) bytes[length++] = encoded[index]!
+    else index = end
+  }
+  return bytes.subarray(0, length)
 }
+
+/** Where its line break ends; null when the line goes on with more than blanks. */
+function endOfBlankLine(bytes: Buffer, start: number): number | null {
+  let end = start
+  while (bytes[end] === SPACE || bytes[end] === TAB) end++
+  if (bytes[end] === CR) end++
+  return bytes[end] === LF ? end : null
+}
+
+const HEX_DIGITS = Array.from({ length: 256 }, (_, byte) => Number.parseInt(String.fromCharCode(byte), 16))
+
+const hexDigit = (byte = 0): number => HEX_DIGITS[byte]!
 
 /** The fields that describe the entity, which a signature covers together with the body. */
 export function entityHeaderBlocks(blocks: readonly HeaderBlock[]): HeaderBlock[] {
