@@ -127,6 +127,29 @@ test('a mail server that is down is told from a lost network and from a login pa
   await Promise.all([outgoing.close(), page.close()])
 })
 
+test('whoever is offline is not kept waiting by others that only swallow what they are asked', async t => {
+  t.mock.method(console, 'info', () => {})
+  const [up, down] = [await listen(), await listen()]
+  await down.close()
+  const silent = createServer(socket => void t.after(() => socket.destroy())).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  let [server, other] = [down.target, down.target]
+  const monitor = new NetworkMonitor({
+    readTargets: () => [server],
+    publicNames: [],
+    readOutgoing: () => [other],
+  })
+  await monitor.checkNow()
+  other = { host: '127.0.0.1', port: (silent.address() as AddressInfo).port }
+  const began = Date.now()
+  assert.equal(await monitor.checkNow(), false)
+  server = up.target
+  assert.equal(await monitor.checkNow(), true)
+  assert.ok(Date.now() - began < 5_000)
+  silent.close()
+  await up.close()
+})
+
 test('a server that takes long to greet is waited for as by the mail clients', async () => {
   const server = createServer(socket => void setTimeout(() => socket.end('* OK'), 5_500)).listen(
     0,

@@ -66,6 +66,7 @@ export class NetworkMonitor {
   readonly #listeners = new Set<(isOnline: boolean) => void>()
   #answer: Answer = 'server'
   #lastLook: { answer: Answer; at: number; ways: string } = { answer: 'nobody', at: 0, ways: '' }
+  #look: Promise<Answer> | null = null
   #isInDoubt = false
   #lastCheck = 0
   #running = false
@@ -193,9 +194,13 @@ export class NetworkMonitor {
     const { answer, at, ways: before } = this.#lastLook
     if (!this.#isInDoubt && answer !== 'nobody' && ways === before && wallAgeMs(at) < ASK_OTHERS_AGAIN_MS)
       return answer
-    const found = await answerOfAny([...readOutgoing(), ...publicServers], true)
-    this.#lastLook = { answer: found === 'server' ? 'others' : found, at: Date.now(), ways }
-    return this.#lastLook.answer
+    this.#look ??= answerOfAny([...readOutgoing(), ...publicServers], true).then(found => {
+      this.#look = null
+      this.#lastLook = { answer: found === 'server' ? 'others' : found, at: Date.now(), ways }
+      return this.#lastLook.answer
+    })
+    // A network that swallows everything, as in a tunnel, takes seconds for that, and the mail servers may be back sooner.
+    return this.#answer === 'nobody' && !this.#isInDoubt ? 'nobody' : this.#look
   }
 
   #settle(answer: Answer): void {
