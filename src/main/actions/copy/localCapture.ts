@@ -88,7 +88,7 @@ export async function captureServerMails(
   const queued = pidsBehindQueuedMoves(pidsOf(mails), 'transfer into Local Folders')
   const [waiting, settled] = partition(mails, mail => queued.has(mail.pid))
   kept.add(waiting, 'pending-move')
-  if (!networkMonitor.isOnline) return kept.add(settled, 'offline')
+  if (!networkMonitor.isOnline) return kept.add(settled, networkMonitor.isServerDown ? 'download' : 'offline')
   const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
   kept.add(unsynced, 'download')
 

@@ -192,7 +192,7 @@ export class MigrationSession {
     for (let failures = 0; ; ) {
       this.throwIfCancelled()
       const isOffline = !networkMonitor.isOnline
-      showWait(isOffline)
+      showWait(isOffline && !networkMonitor.isServerDown)
       if (isOffline) {
         await this.#waitFor(OFFLINE_RECHECK_MS)
         continue
