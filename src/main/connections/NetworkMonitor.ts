@@ -187,16 +187,17 @@ export class NetworkMonitor {
     }
   }
 
-  /** Why no mail server answers. Without a network that costs nothing, and else it is asked now and then. */
+  /** Why no mail server answers. That is asked now and then or, where it fails at once for want of a network, each time. */
   async #askOthers(): Promise<Answer> {
     const { publicServers = [], readOutgoing = () => [] } = this.#options
     const ways = JSON.stringify(networkInterfaces())
     const { answer, at, ways: before } = this.#lastLook
-    if (!this.#isInDoubt && answer !== 'nobody' && ways === before && wallAgeMs(at) < ASK_OTHERS_AGAIN_MS)
-      return answer
+    if (!this.#isInDoubt && ways === before && wallAgeMs(at) < ASK_OTHERS_AGAIN_MS) return answer
+    const began = Date.now()
     this.#look ??= answerOfAny([...readOutgoing(), ...publicServers], true).then(found => {
       this.#look = null
-      this.#lastLook = { answer: found === 'server' ? 'others' : found, at: Date.now(), ways }
+      const isForFree = found === 'nobody' && Date.now() - began < RETRY_DELAY_MS
+      this.#lastLook = { answer: found === 'server' ? 'others' : found, at: isForFree ? 0 : Date.now(), ways }
       return this.#lastLook.answer
     })
     // A network that swallows everything, as in a tunnel, takes seconds for that, and the mail servers may be back sooner.
