@@ -801,6 +801,8 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
   const replies = [
     [office(question, '<p>Confidential, and for those alone who are named above.</p>')],
     [office(banner + question)],
+    [office(question).replace('Tent</p>', 'Tent<br><b>Importance:</b> High</p>')],
+    [office(`<table><tr><td>You do not often get mail from anna@example.org.</td></tr></table>${question}`)],
     [
       web(
         question
@@ -822,7 +824,7 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
     [marked('> do you bring "the tent"?\n> 👍\n> And when?\n'), '👍'],
   ] as const
   const shown: string[] = []
-  for (const some of [replies.slice(0, 5), replies.slice(5)]) {
+  for (const some of [replies.slice(0, 4), replies.slice(4, 8), replies.slice(8)]) {
     const texts = [banner, question, ...some.map(([reply]) => reply)]
     const page = await openFolder(texts, {}, '[]')
     for (const [at, text] of texts.entries())

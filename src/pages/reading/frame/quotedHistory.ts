@@ -38,6 +38,9 @@ const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class], [id]), .yahoo_
 /** As in "3 March 2026, 9:12, Eva:", in whatever language. A time alone may be that of a meeting. */
 const SAYS_WHO =
   /^(?=.*\d[:.h]\d\d)(?=.*(?:\b\d{4}\b|\d[./-]\d\d?[./-]\d)).{0,300}[:：]$|@[^\s@<>]{1,200}>.{0,200}[:：]$/
+/** An answer may stand alone in the first box of a newsletter. */
+const MIN_WARNING = 40
+const BOX = 'table, [style*=background], [style*=border]'
 /** An earlier mail may begin with the names of its sender, date, recipients and subject. */
 const HEADER_LINES = 5
 const MIN_HEADERS = 3
@@ -89,30 +92,57 @@ function lastAnswer(
   earlier: EarlierTexts,
 ): number | null | undefined {
   const sheet = pieces[first]!.start.parentElement?.closest(SHEET)
-  const lines: string[] = []
+  const lines: Piece[] = []
   const places: number[] = []
-  for (const [at, { start, kind, text }] of pieces.entries()) {
-    if (at < first || (sheet && !sheet.contains(start))) continue
-    const inside = kind === 'line' ? [text] : piecesOf(start as Element, null).map(line => line.text)
+  for (const [at, piece] of pieces.entries()) {
+    if (at < first || (sheet && !sheet.contains(piece.start))) continue
+    const inside = piece.kind === 'line' ? [piece] : piecesOf(piece.start as Element, null)
     for (const line of inside) {
       lines.push(line)
       places.push(at)
     }
   }
-  const head = headLength(lines)
-  const last = lastNewLine(lines.slice(head), earlier)
+  const textsFrom = (start: number, end?: number) => lines.slice(start, end).map(({ text }) => text)
+  let head = headLength(lines)
+  // Gateways put their warnings above the answered mail.
+  for (;;) {
+    const box = textsFrom(head, head + boxLength(lines.slice(head)))
+    if (box.join('').length < MIN_WARNING || lastNewLine(box, earlier) !== undefined) break
+    head += box.length
+  }
+  const last = lastNewLine(textsFrom(head), earlier)
   return typeof last === 'number' ? places[head + last] : last
 }
 
+/** How many lines at the beginning stand in a box of their own. */
+function boxLength(lines: readonly Piece[]): number {
+  const last = lines.at(-1)?.start
+  let box: Element | null = null
+  for (
+    let around = lines[0]?.start.parentElement;
+    around && !around.contains(last!);
+    around = around.parentElement
+  )
+    if (around.matches(BOX)) box = around
+  return box ? lines.findIndex(({ start }) => !box.contains(start)) : 0
+}
+
 /** How many lines at the beginning say whose words come next. */
-function headLength(lines: readonly string[]): number {
+function headLength(pieces: readonly Piece[]): number {
+  const lines = pieces.slice(0, MAX_HEAD).map(({ text }) => text)
   if (isIntro(lines[0] ?? '')) return 1
   if (isIntro(lines.slice(0, 2).join(' '))) return 2
   let length = 0
   let [hasSender, hasSubject] = [false, false]
-  for (const [at, line] of lines.slice(0, MAX_HEAD).entries()) {
+  for (const [at, line] of lines.entries()) {
     // Behind the last header may come a form, with answers in it.
-    if (hasSender && looksLikeSubjectLine(folded(line))) return at + 1
+    if (hasSender && looksLikeSubjectLine(folded(line))) {
+      // "Importance: High" and its like have no blank line above them.
+      let next = at + 1
+      while (MAY_STAND_IN_HEAD.test(lines[next] ?? '') && isRightBelow(pieces[next - 1]!, pieces[next]!))
+        next++
+      return next
+    }
     if (hasSender && hasSubject && !line.includes('@')) break
     hasSender ||= looksLikeSenderLine(folded(line))
     hasSubject ||= looksLikeSubjectLine(folded(line))
@@ -120,6 +150,17 @@ function headLength(lines: readonly string[]): number {
     else if (!MAY_STAND_IN_HEAD.test(line)) break
   }
   return length
+}
+
+/** Whether nothing but a line break parts the two. */
+function isRightBelow(above: Piece, line: Piece): boolean {
+  const between = new Range()
+  between.setStartBefore(above.start)
+  between.setEndBefore(line.start)
+  const breaks = [...between.cloneContents().querySelectorAll('*')].filter(({ localName }) =>
+    BREAKS_LINE.test(localName),
+  )
+  return breaks.length === 1 && breaks[0]!.localName === 'br'
 }
 
 function startOfHistory(pieces: readonly Piece[]): number {

@@ -99,12 +99,12 @@ function additions(now: string, words: readonly string[]): Range[] {
 
   /** A few words more or less, behind which both go on alike. */
   function smallChange(): Change | undefined {
+    // A shop says a name twice, once as that of the picture: so what goes on further down counts first.
     const piece = now.slice(from, from + PIECE)
-    for (let by = 1; by < MAX_SHIFT && room-- > 0; by++) {
-      if (from + by < now.length && goesOn(now.slice(from + by, from + by + FEW)))
-        return { more: by, less: 0 }
-      if (piece.length === PIECE && before.startsWith(piece, start + by)) return { more: 0, less: by }
-    }
+    const less = before.slice(start, start + MAX_SHIFT + PIECE).indexOf(piece)
+    if (piece.length === PIECE && less > 0) return { more: 0, less }
+    for (let by = 1; by < MAX_SHIFT && from + by < now.length && room-- > 0; by++)
+      if (goesOn(now.slice(from + by, from + by + FEW))) return { more: by, less: 0 }
     return undefined
   }
 
