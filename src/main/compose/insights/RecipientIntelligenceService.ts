@@ -76,7 +76,7 @@ export async function recipientInsights(
 
 function keyInsights(emails: readonly string[]): RecipientInsight[] {
   return [...lookupPgpRecipientKeys(null, emails)]
-    .filter(([, { chosen }]) => chosen)
+    .filter(([, { status }]) => status === 'ok')
     .map(([email]) => ({
       id: `pgp:${email}`,
       email,

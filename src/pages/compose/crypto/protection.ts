@@ -78,7 +78,10 @@ async function pgpAbility(
   const keys = await window.pgpAPI.listKeys({ mail_account_id, from, scope: 'private' })
   const theirs = await window.pgpAPI.recipientKeys({ mail_account_id, emails: recipient_emails })
   if (keys.length === 0)
-    return { ...NONE, awaitsOwnKey: theirs.some(({ chosen }) => chosen?.source === 'trusted') }
+    return {
+      ...NONE,
+      awaitsOwnKey: theirs.some(({ status, chosen }) => status === 'ok' && chosen?.source === 'trusted'),
+    }
   const [own, advice] = await Promise.all([
     window.pgpAPI.ownEncryptionKey({ mail_account_id, from }),
     window.pgpAPI.autocrypt.getEncryptionRecommendation({ mail_account_id, recipient_emails }),
