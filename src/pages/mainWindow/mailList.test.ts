@@ -1589,6 +1589,35 @@ test('who deletes mail of several accounts for good is told whose it is', async 
   )
 })
 
+test('answers that stay in their row stay unselected, too, when its mail goes again behind an undo', async t => {
+  const sent = listMail(2, { thread_id: 'a', mailbox_id: '1-Sent' })
+  const mails = [listMail(1, { thread_id: 'a' }), sent, listMail(3), listMail(4)]
+  const move = async (mailbox_id: string) => {
+    mails[0] = listMail(1, { thread_id: 'a', mailbox_id })
+    await page.push('sidebar-counts-changed')
+    return true
+  }
+  const back = Promise.withResolvers<void>()
+  const page = await openTag(t, mails, {
+    'move-messages-to-trash-mailbox': () => move('1-Trash'),
+    'move-messages-to-mailbox': () => back.promise.then(() => move('1-INBOX')),
+    'get-mails-for-virtual-mailbox-paged': () => mails.filter(mail => mail.mailbox_id !== '1-Trash'),
+  })
+  for (const [key, selected] of [
+    ['ArrowDown', '1'],
+    ['Delete', '3'],
+    ['Control+z', '2'],
+    ['Delete', '3'],
+  ] as const) {
+    await page.press(key)
+    await page.selects(selected)
+  }
+  back.resolve()
+  await eventually(() => page.callsOf('move-messages-to-trash-mailbox').length === 2, 'it goes again')
+  await page.press('Control+z')
+  await page.selects('1')
+})
+
 test('a job over a tag leaves out what was deleted there, and leaves the undo of that when it is refused', async t => {
   const mails = mailsUpTo(300)
   const moveTo = (pids: readonly number[], name: string) => {

@@ -325,8 +325,9 @@ async function recountWholeView(): Promise<void> {
  */
 function isThere(key: string | null): boolean {
   const coming = comingRows.value.get(key ?? '')
-  if (coming)
-    return !coming.mails.every(({ pid }) => leavingPids.value.has(pid) && !returningPids.value.has(pid))
+  const isGone = ({ pid }: MailSummary) =>
+    filed.left.has(pid) || (leavingPids.value.has(pid) && !returningPids.value.has(pid))
+  if (coming) return !coming.mails.every(isGone)
   const row = groupedList.value.groups[indexOfKey(key)]
   const isSelected = selectedKeys.value.has(key ?? '')
   const isNotMeant = (mail: MailSummary) =>
@@ -343,7 +344,8 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   const selected = selectedKeys.value
   const cursor = cursorKey.value
   const kept = [...selected].flatMap(key => newKey(key) ?? [])
-  const gone = [...comingRows.value.values(), ...before.groups].filter(
+  // Of a row that is still coming, the list may have only what stayed there.
+  const gone = [...before.groups, ...comingRows.value.values()].filter(
     ({ key }) => (selected.has(key) || key === cursor) && newKey(key) === null,
   )
   const wasSentOff = gone.some(({ mails }) =>
