@@ -36,6 +36,7 @@ import {
 } from '../copy/localCapture.ts'
 import { whileMoving } from './activeMoves.ts'
 import { identitiesOf } from './folderMoves.ts'
+import { gmailCopiesInMove } from './gmailRows.ts'
 import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { namedFor, publishArrivals, withoutNewUid } from './moveSteps.ts'
@@ -84,11 +85,18 @@ export async function moveMailsToLocalFolder(
     const groups = await writeInPortions(local, portion =>
       portion.flatMap(mail => moveLocalRow(mail, target, kept)),
     )
-    await captureServerMails('move', onServer, kept, async (captured, session) => {
+    const gmailCopies = gmailCopiesInMove(onServer)
+    const copies = new Set([...gmailCopies.values()].flat())
+    const messages = onServer.filter(mail => !copies.has(mail))
+    await captureServerMails('move', messages, kept, async (captured, session) => {
       groups.push(await commitAndDelete(captured, session, target, kept))
     })
 
-    const arrivals = groups.flat()
+    const arrivals = groups
+      .flat()
+      .flatMap(mail => [mail, ...mergeGmailCopies(mail, gmailCopies.get(mail.pid) ?? [], target)])
+    const arrived = new Set(pidsOf(arrivals))
+    kept.add([...copies].filter(mail => !arrived.has(mail.pid)))
     await settleArrivals(arrivals, threads, order)
     return kept.result(arrivals.length)
   }
@@ -174,6 +182,12 @@ async function commitAndDelete(
       releaseIdentityMetadata(db, source.accountId, identitiesOf(committed.arrivals))
   })
   return committed.arrivals
+}
+
+/** Gmail's trash takes the message from under its other labels, too, where nothing could be downloaded any more. */
+function mergeGmailCopies({ carrierPid }: Arrival, copies: readonly MailPlace[], target: Folder): Arrival[] {
+  deleteMailsByPids(pidsOf(copies))
+  return copies.map(copy => ({ ...namedFor(copy, target), carrierPid }))
 }
 
 /** Puts the row into the folder with its message, unless the folder holds that message already. */

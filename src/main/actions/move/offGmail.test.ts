@@ -102,6 +102,19 @@ for (const road of ['at once', 'without a connection', 'after a cut']) {
   })
 }
 
+test('a mail with two labels goes into Local Folders whole', async () => {
+  gmail.deliver(testMail({ subject: 'Whole' }), ['\\Sent'])
+  await account.sync()
+  const local = ensureLocalMailboxPath(['Whole'])
+  assert.ok(local.ok)
+  const mails = inBothFolders('Whole')
+  const answer = await moveTo(mails, local.accountId, 'Whole')
+  assert.deepEqual(answer, { ok: true, mergedPids: [mails[0][1]] })
+  await finishQueue()
+  await account.sync()
+  assert.deepEqual(await placesOfMails('Whole'), [])
+})
+
 test('a mail that is in the inbox already is not said to have moved there', async () => {
   gmail.deliver(testMail({ subject: 'Myself' }), ['\\Sent'])
   await account.sync()
