@@ -29,13 +29,13 @@ async function compared(): Promise<[string[], string[]]> {
   const there: string[] = []
   for (const path of ['INBOX', SENT, TRASH, ALL_MAIL]) {
     const client = await account.other(path)
-    const query = { uid: true, labels: true, envelope: true }
+    const query = { uid: true, labels: true, flags: true, envelope: true }
     const found = client.mailbox && client.mailbox.exists > 0 ? await client.fetchAll('1:*', query) : []
     const rows = account.rows(path)
-    for (const { uid, envelope, labels = new Set<string>() } of found) {
-      // What was sent to oneself lies in Sent alone, unless it was archived here.
-      const isSent = labels.has('\\Sent') && !rows.some(row => row.uid === uid)
-      const isElsewhere = path === ALL_MAIL && (labels.has('\\Inbox') || isSent)
+    for (const { uid, envelope, flags, labels = new Set<string>() } of found) {
+      // What was sent to oneself lies in Sent alone, unless it was archived here. Nor does any version of a draft count.
+      const isHidden = (labels.has('\\Sent') || flags?.has('\\Draft')) && !rows.some(row => row.uid === uid)
+      const isElsewhere = path === ALL_MAIL && (labels.has('\\Inbox') || isHidden)
       const own = [...labels].filter(label => !label.startsWith('\\')).sort()
       if (!isElsewhere) there.push([path, uid, envelope!.subject, ...(path === TRASH ? [] : own)].join(' '))
     }
@@ -118,6 +118,14 @@ test('of a draft that was saved again and again, only the last version is here',
   await (await account.other(path)).messageDelete('1:*')
   await account.sync()
   assert.deepEqual(places.all(), [])
+})
+
+test('a draft that lies in the archive, as after a move, stays there', async () => {
+  gmail.deliver(testMail({ subject: 'Filed' }), [], ALL_MAIL)
+  await account.sync()
+  await (await account.other(ALL_MAIL)).messageFlagsAdd({ header: { subject: 'Filed' } }, ['\\Draft'])
+  await account.sync()
+  assert.equal(account.rows(ALL_MAIL).filter(({ subject }) => subject === 'Filed').length, 1)
 })
 
 for (const seed of seedsToRun('1')) {

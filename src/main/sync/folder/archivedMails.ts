@@ -19,7 +19,7 @@ type IsArchived = (message: Pick<FetchMessageObject, 'labels' | 'flags'>, hasRow
 /**
  * The user may have hidden any of Gmail's folders from mail programs. What he has sent to himself and then archived here
  * keeps its row, which nobody could tell from its labels. A star is no place: its folder repeats what lies elsewhere. Of a
- * draft, All Mail also has the versions before the last, which no longer have its label.
+ * draft, All Mail also has the versions before the last, which no longer have its label; one with a row was moved there.
  */
 export function archivedMailsOf(accountId: number): IsArchived {
   const folders = findAllForMailAccount(accountId).map(
@@ -32,7 +32,9 @@ export function archivedMailsOf(accountId: number): IsArchived {
   }
   const isDraft = (flags = new Set<string>()) => flags.has('\\Draft') && folders.includes('drafts')
   return ({ labels, flags }, hasRow) =>
-    labels !== undefined && !isDraft(flags) && !labels.values().some(label => isInFolder(label, hasRow))
+    labels !== undefined &&
+    (hasRow || !isDraft(flags)) &&
+    !labels.values().some(label => isInFolder(label, hasRow))
 }
 
 /** Reads the labels of all messages, which takes long in a large mailbox. `known` are the UIDs that have a row. */
@@ -53,14 +55,11 @@ export async function collectArchivedUids(
 }
 
 const HAS_OTHER_ROW = `
-  SELECT 1 FROM mails AS m WHERE m.pid = ? AND (instr(m.flags, '"draft"') > 0 OR EXISTS (
-    SELECT 1 FROM mails AS other
-    WHERE other.mail_account_id = m.mail_account_id AND other.server_id = m.server_id AND other.pid <> m.pid))`
+  SELECT 1 FROM mails AS m JOIN mails AS other
+    ON other.mail_account_id = m.mail_account_id AND other.server_id = m.server_id
+  WHERE m.pid = ? AND other.pid <> m.pid`
 
-/**
- * For mails that are in the inbox again, or snoozed, and for what has become of a draft. False when one has no row elsewhere
- * yet, and so keeps this one.
- */
+/** For mails that are in the inbox again, or snoozed. False when one has no row elsewhere yet, and so keeps this one. */
 export async function deleteBroughtBack(
   folder: Omit<DeletionOrder, 'targets'>,
   rows: readonly FolderRow[],
