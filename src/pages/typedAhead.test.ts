@@ -63,6 +63,6 @@ test('what is pressed right behind "Send" means the list, and not the mail that 
   await sentAfter(...press('ctrl+r'), ...type('Ok.'), ...press('ctrl+Return', 'Down', 'ctrl+e'))
   await main.until(`document.querySelectorAll('.mail-list .row').length === 1`)
   assert.match(await main.text(), /Doors/)
-  const archived = await imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', 'Archive')
-  assert.match(archived, /Stairs/)
+  const archived = () => imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', 'Archive')
+  await eventually(async () => (await archived()).includes('Stairs'), 'the next mail is archived')
 })

@@ -21,6 +21,7 @@ const CLOSES_WITHIN_MS = 10_000
 const FOCUSED_BEHIND_WITHIN_MS = 3_000
 const STEADY_CHECKS = 5
 const LEFT_CHECK_MS = 100
+const GIVES_WITHIN_MS = 300
 
 /** They only change other keys, or begin a letter that the next key ends. */
 const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Dead|Compose|Process|Unidentified)$/
@@ -292,8 +293,9 @@ export function holdKeysBehindSend(
         holding.abort()
       }
       window.addEventListener('pagehide', give)
-      await steadily(() => !document.hasFocus())
-      give()
+      const given = steadily(() => !document.hasFocus()).then(give)
+      // What a page says while it ends may get lost. Only the window that has opened this one comes to the front before.
+      if (openedAs) await Promise.race([given, delay(GIVES_WITHIN_MS)])
     },
     drop: () => holding.abort(),
   }

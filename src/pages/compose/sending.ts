@@ -149,14 +149,14 @@ async function submit(submitted: SubmittedMail): Promise<void> {
     if (!scheduled.ok) throw new Error(scheduled.error)
     void undo.promise.then(() => window.smtpAPI.cancelDelayedSend(scheduled.sendId))
     tellAnswered(submitted)
-    keysBehind?.handOver()
+    await keysBehind?.handOver()
     return closeWindow()
   }
   const outcome = await sendAtOnce(submitted)
   if (!outcome.ok) throw new Error(outcome.error)
   tellHowItWent(outcome)
   tellAnswered(submitted)
-  keysBehind?.handOver()
+  await keysBehind?.handOver()
   await closeWindow({ deletesDraft: !outcome.queued })
 }
 
