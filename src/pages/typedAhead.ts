@@ -18,6 +18,7 @@ const PAUSE_MS = 700
 const ANSWERS_WITHIN_MS = 5_000
 const ASKS_AGAIN_MS = 500
 const CLOSES_WITHIN_MS = 10_000
+const LAST_WORD_WITHIN_MS = 2_000
 const FOCUSED_BEHIND_WITHIN_MS = 3_000
 const STEADY_CHECKS = 5
 const LEFT_CHECK_MS = 100
@@ -256,7 +257,13 @@ async function press(keys: KeyPress[]): Promise<void> {
 
 // ── In a window that closes behind "Send", and in the one behind it ──
 
-/** Such a window tells all others that it closes, with the name under which it was opened, and then what was pressed in it. */
+interface ClosingWindow extends HeldKeys {
+  /** Empty once the user has been elsewhere. */
+  openedAs: string
+  isLastWord: boolean
+}
+
+/** Such a window tells all others that it closes, and once more what was pressed in it when it is left. */
 const closing = new BroadcastChannel('closing-window')
 const openedHere = new Set<string>()
 /** While the user has not been elsewhere, that window is the next one. */
@@ -287,9 +294,16 @@ export function holdKeysBehindSend(
     async handOver() {
       // The user has gone elsewhere already.
       if (holding.signal.aborted || !document.hasFocus()) return
-      closing.postMessage(openedAs ?? '')
+      const tell = (isLastWord: boolean) =>
+        closing.postMessage({
+          openedAs: openedAs ?? '',
+          isLastWord,
+          keys,
+          down: [...down],
+        } satisfies ClosingWindow)
+      tell(false)
       const give = () => {
-        if (!holding.signal.aborted) closing.postMessage({ keys, down: [...down] } satisfies HeldKeys)
+        if (!holding.signal.aborted) tell(true)
         holding.abort()
       }
       window.addEventListener('pagehide', give)
@@ -319,26 +333,28 @@ async function steadily(isSo: () => boolean, withinMs = Number.POSITIVE_INFINITY
     await delay(FOCUS_CHECK_MS)
 }
 
-let isBehind = false
-let givenInTime: ReturnType<typeof setTimeout> | undefined
+/** The window whose last word is still to come. */
+let closes: ClosingWindow | null = null
 
-closing.onmessage = async ({ data }: MessageEvent<string | HeldKeys>) => {
-  if (typeof data !== 'string') {
-    if (isBehind) await goOn(data)
+closing.onmessage = async ({ data }: MessageEvent<ClosingWindow>) => {
+  if (data.isLastWord) {
+    if (closes) await goOn(data)
     return
   }
   // One that is about to open has its own keys to wait for.
   if (isCollecting) return
-  isBehind = true
+  closes = data
   collectKeys()
-  givenInTime = setTimeout(goOn, CLOSES_WITHIN_MS, { keys: [], down: [] })
+  const isNext = openedHere.delete(data.openedAs)
   // Between a window that is gone and the next one that the system chooses, keys are lost.
-  if (openedHere.delete(data)) await window.windowAPI.raiseWindow('own')
+  if (isNext) await window.windowAPI.raiseWindow('own')
+  // On a busy computer, the browser may end that window before its last word.
+  await delay(isNext ? LAST_WORD_WITHIN_MS : CLOSES_WITHIN_MS)
+  if (closes === data) await goOn(isNext ? data : { keys: [], down: [] })
 }
 
 async function goOn(held: HeldKeys): Promise<void> {
-  isBehind = false
-  clearTimeout(givenInTime)
+  closes = null
   const end = performance.now() + FOCUSED_BEHIND_WITHIN_MS
   await steadily(() => document.hasFocus(), FOCUSED_BEHIND_WITHIN_MS)
   takeOver(held)
