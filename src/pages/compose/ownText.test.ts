@@ -89,6 +89,18 @@ test('text that is cut from the middle of one line into the next keeps the blank
   assert.match(await page.evaluate(`${TEXT}.innerText`), /A two\n+three B/)
 })
 
+test('what is typed right behind an Escape in a menu above the text is written there', async () => {
+  const page = await openDraft('<div>A</div>')
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  for (const name of ['Emoji', 'Font', 'Font size']) {
+    await page.click('button', name)
+    await page.until(`document.activeElement.closest('[popover]')`)
+    await page.press('Escape')
+    await page.type('b c')
+  }
+  await page.until(`/(b\\sc){3}/.test(${TEXT}.innerText)`)
+})
+
 test('a draft of another program keeps a picture whose data fill several lines', async () => {
   const size = { width: 40, height: 30, channels: 3, background: 'teal' } as const
   const picture = await sharp({ create: size }).png().toBuffer()
