@@ -8,8 +8,10 @@ const QUICK_MS = 300
 export const SLOW_MS = 800
 /** The new window may come late, and has nothing that anybody would press so soon. */
 const IN_NEW_WINDOW_MS = 1_000
+/** How far a hand moves the mouse between the two, in pixels. */
+const STILL = 8
 
-let latest = { button: null as Element | null, at: 0, opensWindow: false }
+let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: false }
 
 /** Each click counts on a button with `data-step`, which moves something a step. */
 export function ignoreSecondClicks(): void {
@@ -21,8 +23,10 @@ function take(event: MouseEvent): void {
   const before = latest
   const isQuick = event.detail === 2 && event.timeStamp - before.at < QUICK_MS
   const opensAgain =
-    event.detail > 0 && isSecondOnButton(event) && (before.opensWindow || button?.ariaHasPopup)
-  latest = { button, at: event.timeStamp, opensWindow: false }
+    event.detail > 0 &&
+    (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
+    (before.opensWindow || before.button?.ariaExpanded)
+  latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -39,6 +43,12 @@ export function isSecondOnButton(event: MouseEvent): boolean {
   const button = buttonOf(event)
   return button !== null && button === latest.button && event.timeStamp - latest.at < SLOW_MS
 }
+
+/** A mail that is opened in its conversation has another head than it had before. */
+const isInPlaceOfButton = ({ timeStamp, clientX, clientY }: MouseEvent): boolean =>
+  latest.button?.isConnected === false &&
+  timeStamp - latest.at < SLOW_MS &&
+  Math.hypot(clientX - latest.x, clientY - latest.y) < STILL
 
 /** For whoever opens a window to write in: when the click was that asked for it, for `isSecondClickOf` there. */
 export function openingClick(): number {

@@ -1463,6 +1463,20 @@ test('a key means the closed message that the keyboard has gone on to', async ()
   assert.deepEqual(deleted, [[2]])
 })
 
+test('the second click of a slow double click does not close the message that the first has opened', async () => {
+  const page = await openFolder(['Earlier', 'Latest'])
+  await openRow(page)
+  await frameShows(page, 'Latest')
+  await page.evaluate(`(async () => {
+    const click = button => button.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }))
+    click(document.querySelector('[data-pid="1"] .closed'))
+    await new Promise(resolve => setTimeout(resolve, 400))
+    click(document.querySelector('[data-pid="1"] .head'))
+  })()`)
+  await delay(100)
+  assert.ok(await page.evaluate(`document.querySelector('[data-pid="1"] .head')`))
+})
+
 test('the keys stay in a conversation when the button that had them goes with its use', async () => {
   const main = await openFolder(Array.from({ length: 9 }, (_, i) => `Words ${i} ${'<br>'.repeat(60)}.`))
   await openRow(main)
