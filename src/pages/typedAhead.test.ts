@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { plainMail } from '#test/desktopApp.ts'
@@ -65,4 +66,25 @@ test('what is pressed right behind "Send" means the list, and not the mail that 
   assert.match(await main.text(), /Doors/)
   const archived = () => imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', 'Archive')
   await eventually(async () => (await archived()).includes('Stairs'), 'the next mail is archived')
+})
+
+test('accents come with their letters, also while the windows change places', async () => {
+  execFileSync('setxkbmap', ['pt'], { env: { ...process.env, ...app.env } })
+  const words = ['O', 'l', 'dead_acute', 'a', 'space', 'J', 'o', 's', 'dead_acute', 'e', 'space']
+  const { text } = await sentAfter(
+    ...press(
+      'ctrl+r',
+      ...words,
+      'x',
+      'Return',
+      ...words,
+      ...words,
+      'n',
+      'dead_tilde',
+      'a',
+      'o',
+      'ctrl+Return',
+    ),
+  )
+  assert.deepEqual(text.slice(0, 2), ['Olá José x', 'Olá José Olá José não'])
 })

@@ -1,5 +1,6 @@
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { KeyPress } from '#platform/types.ts'
+import { isDead, isForAccents, type Layout, readLayout, withAccents } from './deadKeys.ts'
 import { isSecondOnButton, openingClick } from './doubleClicks.ts'
 import { framesStarted } from './reading/frame/keepFocus.ts'
 
@@ -23,9 +24,10 @@ const FOCUSED_BEHIND_WITHIN_MS = 3_000
 const STEADY_CHECKS = 5
 const LEFT_CHECK_MS = 100
 const GIVES_WITHIN_MS = 300
+const ACCENTS_LATE_MS = 2_000
 
-/** They only change other keys, or begin a letter that the next key ends. */
-const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Dead|Compose|Process|Unidentified)$/
+/** They only change other keys, or an input method has them. */
+const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Compose|Process|Unidentified)$/
 /** Whoever presses these while no window comes has gone on in the list. */
 const MOVES = /^(Arrow\w+|Page\w+|Home|End|Escape)$/
 
@@ -77,13 +79,16 @@ function hold(event: KeyboardEvent, keys: KeyPress[]): void {
   // The key that opened the window may still be held.
   if (event.repeat && event.code !== lastCode) return
   lastCode = event.code
+  keys.push(pressOf(event))
+}
+
+function pressOf(event: KeyboardEvent): KeyPress {
   const { key, code, keyCode, ctrlKey, metaKey, shiftKey, altKey } = event
   const isLetter = [...key].length === 1
   // AltGr is Ctrl and Alt on some systems, and Alt alone types letters on a Mac.
-  const isTyped =
-    isLetter &&
-    (event.getModifierState('AltGraph') || !(ctrlKey || metaKey || (altKey && /^[ -~]$/.test(key))))
-  keys.push({
+  const isAltGr = event.getModifierState('AltGraph')
+  const isTyped = isLetter && (isAltGr || !(ctrlKey || metaKey || (altKey && /^[ -~]$/.test(key))))
+  return {
     type: 'keyDown',
     key,
     code,
@@ -92,8 +97,8 @@ function hold(event: KeyboardEvent, keys: KeyPress[]): void {
     control: ctrlKey && !isTyped,
     meta: metaKey,
     shift: shiftKey,
-    alt: altKey && !isTyped,
-  })
+    alt: (altKey && !isTyped) || (isAltGr && key === 'Dead'),
+  }
 }
 
 // ── In the window where the user asks for another one to write in ──
@@ -218,9 +223,88 @@ export async function pressCollectedKeys(
     openedAs = heldAs
     noteWhenLeft()
   }
+  const known = collected.length > 0 ? await readLayout() : undefined
+  const layout = known && (collected.some(isDead) || isForAccents(known)) ? known : undefined
+  // From the focus on, an accent goes into the text at once. What was pressed before has to be there first.
+  const first = layout ? await takeCollected(layout) : []
   await focus()
-  while (collected.length > 0) await press(collected.splice(0))
+  collected.unshift(...first)
+  const text = layout && innerDocument()
+  while (collected.length > 0) {
+    const keys = await takeCollected(layout)
+    if (text) {
+      await typeAtOnce(keys, text)
+      const next = keys.findIndex(isTypedAtOnce)
+      if (next > 0) collected.unshift(...keys.splice(next))
+    }
+    if (keys.length > 0) await press(keys)
+  }
   stopCollecting()
+  if (text) takeLateAccents(text, layout)
+}
+
+/** An accent waits for its letter. */
+async function takeCollected(layout?: Layout): Promise<KeyPress[]> {
+  const end = performance.now() + PAUSE_MS
+  while (isDead(collected.at(-1)) && performance.now() < end) await delay(FOCUS_CHECK_MS)
+  const known = layout ?? (collected.some(isDead) ? await readLayout() : new Map())
+  return withAccents(collected.splice(0), known)
+}
+
+function innerDocument(): Document | null {
+  const { activeElement } = document
+  return activeElement instanceof HTMLIFrameElement ? activeElement.contentDocument : null
+}
+
+const BACKSPACE = 'Backspace'
+const isTypedAtOnce = ({ key, text, control, alt, meta }: KeyPress) =>
+  (text !== '' || key === BACKSPACE) && !control && !alt && !meta
+
+/**
+ * Takes the keys up to the first that only the browser can press. On their way through it, an accent would overtake them.
+ * No event comes in between, but the editor is told of each change by itself, and so remembers its steps.
+ */
+async function typeAtOnce(keys: KeyPress[], text: Document): Promise<void> {
+  let word = ''
+  async function write(): Promise<void> {
+    if (word) text.execCommand('insertText', false, word)
+    word = ''
+    await undefined
+  }
+  while (keys[0] && isTypedAtOnce(keys[0])) {
+    const { key, code, keyCode, shift: shiftKey, text: letter } = keys.shift()!
+    const location = KeyboardEvent.DOM_KEY_LOCATION_LEFT
+    const event = { key, code, keyCode, shiftKey, location, bubbles: true, cancelable: true }
+    if (!letter.trim()) await write()
+    const isFree = text.activeElement!.dispatchEvent(new KeyboardEvent('keydown', event))
+    await undefined
+    if (isFree && key === 'Enter') {
+      // The editor makes the line itself.
+      const inputType = shiftKey ? 'insertLineBreak' : 'insertParagraph'
+      const asked = { inputType, bubbles: true, cancelable: true }
+      text.activeElement!.dispatchEvent(new InputEvent('beforeinput', asked))
+    } else if (isFree && key === BACKSPACE) text.execCommand('delete')
+    else if (isFree) word += letter
+    text.activeElement!.dispatchEvent(new KeyboardEvent('keyup', event))
+  }
+  await write()
+}
+
+/** The system hears a moment later that there is a text now. Until then it leaves accents to the page. */
+function takeLateAccents(text: Document, layout: Layout): void {
+  const end = performance.now() + ACCENTS_LATE_MS
+  let accent: KeyPress | undefined
+  holdForOther = event => {
+    if (event.key === 'Dead' && performance.now() < end) accent = pressOf(event)
+    else if (event.isComposing || event.key === 'Process') accent = undefined
+    if (!accent || event.key === 'Dead') return
+    const keys: KeyPress[] = []
+    hold(event, keys)
+    if (keys.length === 0) return
+    const made = withAccents([accent, ...keys], layout)
+    accent = undefined
+    void typeAtOnce(made, text).then(() => press(made))
+  }
 }
 
 /** They were pressed before all that this window has got. */
@@ -362,7 +446,7 @@ async function goOn(held: HeldKeys): Promise<void> {
   try {
     // When the next window was another one, maybe that of another program, they are lost.
     while (collected.length > 0 && document.hasFocus()) {
-      const keys = collected.splice(0)
+      const keys = await takeCollected()
       const before = pressedHere
       await window.windowAPI.pressKeys(keys)
       // The browser drops them while it is still about to give this window the focus.

@@ -1,0 +1,77 @@
+import type { KeyPress } from '#platform/types.ts'
+
+/**
+ * A dead key writes an accent on the next letter. The system puts the two together in a text field only, so for keys that
+ * were held it is done here. The browser tells what such a key writes alone, but not what with Shift or AltGr.
+ */
+
+const ACCENTS = new Map([
+  ["'", '\u0301'],
+  ['`', '\u0300'],
+  ['^', '\u0302'],
+  ['~', '\u0303'],
+  ['¨', '\u0308'],
+  ['¸', '\u0327'],
+  ['ˇ', '\u030c'],
+  ['°', '\u030a'],
+])
+
+/** The accents with Shift and with AltGr. A keyboard is known by its two keys on the right of L. */
+const WITH_MODIFIER: Record<string, Record<string, string>> = {
+  // Portugal, Brazil
+  çº: { BracketLeft: ' ¨', BracketRight: '`~', Quote: ' ^', Backslash: '^`' },
+  'ç~': { Digit6: '¨', BracketLeft: '`', Quote: '^' },
+  // Spain, Latin America
+  "ñ'": { BracketLeft: '^', Semicolon: ' ~', Quote: '¨' },
+  'ñ{': { BracketLeft: '¨¨', Quote: ' ^', Backslash: ' `' },
+  // France and Belgium, Canada, French Switzerland
+  mù: { BracketLeft: '¨¨', Backslash: ' `' },
+  ';`': { BracketLeft: '^', BracketRight: '¨', Quote: '`' },
+  éà: { Minus: " '", Equal: '`~' },
+  // Germany, Austria, German Switzerland, Sweden, Finland
+  öä: { Minus: " '", Equal: '`', BracketLeft: ' ¨', BracketRight: '^~', Quote: ' ^' },
+  // Norway, Denmark
+  øæ: { Equal: "`'", BracketRight: '^~' },
+  æø: { Equal: '`', BracketRight: '^~' },
+  // Czechia, Slovakia
+  'ů§': { Backquote: '°', Equal: 'ˇ' },
+  'ô§': { Backquote: '°', Equal: 'ˇ' },
+  // United States, international
+  ";'": { Digit6: '^', Backquote: '~', Quote: '¨' },
+}
+
+/** What each key writes alone, by its place. */
+export type Layout = ReadonlyMap<string, string>
+
+export async function readLayout(): Promise<Layout> {
+  const { keyboard } = navigator as Navigator & { keyboard?: { getLayoutMap(): Promise<Layout> } }
+  return (await keyboard?.getLayoutMap().catch(() => undefined)) ?? new Map()
+}
+
+/** Portuguese, Spanish and French have accents in most lines. */
+export const isForAccents = (layout: Layout): boolean => /^[çñmé]$/.test(layout.get('Semicolon') ?? '')
+
+export const isDead = (press: KeyPress | undefined): boolean => press?.key === 'Dead'
+
+/** The same keys, with the letters as the system would have written them. */
+export function withAccents(keys: KeyPress[], layout: Layout): KeyPress[] {
+  const modified = WITH_MODIFIER[`${layout.get('Semicolon')}${layout.get('Quote')}`]
+  const signOf = ({ code, shift, alt }: KeyPress) =>
+    shift || alt ? modified?.[code]?.[alt ? 1 : 0] : layout.get(code)
+
+  return keys.flatMap((press, at) => {
+    if (isDead(press)) return []
+    const before = keys[at - 1]
+    if (!before || !isDead(before)) return press
+    // It takes back the accent.
+    if (press.key === 'Backspace') return []
+    const sign = signOf(before)
+    const accent = ACCENTS.get(sign ?? '')
+    if (!sign || !accent || !press.text || press.key === 'Enter') return press
+    if (press.text === ' ') return typed(press, sign)
+    const letter = (press.text + accent).normalize('NFC')
+    return letter.length === 1 ? typed(press, letter) : [typed(press, sign), press]
+  })
+}
+
+const typed = (press: KeyPress, text: string): KeyPress => ({ ...press, key: text, text })
