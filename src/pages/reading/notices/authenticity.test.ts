@@ -52,7 +52,8 @@ test('a lying link raises the banner, shows its real host and asks before it ope
   for (const event of [`'click', {`, `'auxclick', { button: 1,`]) {
     await main.evaluate(`${link}.dispatchEvent(new MouseEvent(${event} bubbles: true, cancelable: true }))`)
     await shows('Open this link to evil.example?')
-    await main.click('button', 'Cancel')
+    // Its buttons count no click that comes so soon.
+    await main.press('Escape')
     await shows('Open this link', false)
   }
 })
