@@ -36,6 +36,9 @@ test('a dead key puts the accent of its keyboard on the next letter', () => {
     [GERMANY, 'Backquote', ' ', '^'],
     [PORTUGAL, 'BracketRight', 't', "'t"],
     [PORTUGAL, 'BracketRight', 'Backspace', ''],
+    // As Windows has it.
+    [PORTUGAL, 'BracketRight', 'é', 'é'],
+    [PORTUGAL, 'BracketRight', "'", "'"],
     // No keyboard is known to have an accent there.
     [{}, 'KeyE', 'e', 'e'],
   ]

@@ -68,6 +68,8 @@ export function withAccents(keys: KeyPress[], layout: Layout): KeyPress[] {
     const sign = signOf(before)
     const accent = ACCENTS.get(sign ?? '')
     if (!sign || !accent || !press.text || press.key === 'Enter') return press
+    // Windows has put them together already, in any place.
+    if (press.text === sign || press.text.normalize('NFD').includes(accent)) return press
     if (press.text === ' ') return typed(press, sign)
     const letter = (press.text + accent).normalize('NFC')
     return letter.length === 1 ? typed(press, letter) : [typed(press, sign), press]
