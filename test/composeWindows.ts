@@ -1,9 +1,13 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { AppWindow, TestApp } from './app.ts'
 import { eventually } from './pages/hands.ts'
 
 /** In the page of a window for writing: what is typed goes into the mail. */
 export const TAKES_KEYS = `document.querySelector('main:not([inert])') && document.activeElement !== document.body`
+
+/** Until then, a click in such a window might be the second one on "Reply", and does nothing. */
+export const takesClicks = () => delay(1_000)
 
 /** The windows for writing, and what their tests do with them from outside. */
 export function composeWindowsOf(app: TestApp) {

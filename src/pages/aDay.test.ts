@@ -4,7 +4,7 @@ import { after, test } from 'node:test'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { type AppWindow, startApp } from '#test/app.ts'
 import { openMail } from '#test/appWithMail.ts'
-import { TAKES_KEYS } from '#test/composeWindows.ts'
+import { TAKES_KEYS, takesClicks } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 import { startCable } from '#test/servers/cable.ts'
@@ -78,6 +78,7 @@ async function reply(main: AppWindow, text: string, file?: string): Promise<void
     }`)
     await compose.sees('button', `Remove ${file}`)
   }
+  await takesClicks()
   await compose.click('button', 'Send')
   await closed('compose-mail')
 }

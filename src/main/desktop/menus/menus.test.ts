@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import { takesClicks } from '#test/composeWindows.ts'
 import { plainMail, showing, startDesktopApp } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 
@@ -120,6 +121,7 @@ test('the menus of an attachment and of an address do their jobs', async () => {
   await choose(['Write email'])
   const compose = await app.window('#/compose-mail')
   await compose.until(`document.body?.innerText.includes('carol@example.org')`)
+  await takesClicks()
   await click(`document.querySelector('[data-application-menu]')`, { window: compose })
   await choose(['Window'], compose)
   await compose.sees('menuitem', 'Close Ctrl+W')

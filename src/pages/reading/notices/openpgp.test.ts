@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { takesClicks } from '#test/composeWindows.ts'
 import { filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -107,8 +107,7 @@ test('whoever encrypts to a confirmed key is told that another one has arrived',
   const compose = await app.window('#/compose')
   const isWarned = `document.body.innerText.includes('Another key has arrived for ${BOB}')`
   await compose.until(isWarned)
-  // Until then, a click might be the second one on "Reply".
-  await delay(1_000)
+  await takesClicks()
   await compose.click('button', 'Keep confirmed key')
   await compose.until(`!${isWarned}`)
 })
