@@ -50,6 +50,8 @@ function fuzzyMatch(key: string, layoutTargets: (string | undefined)[]): string 
   const target =
     FUZZY_RULES.find(([pattern]) => pattern.test(key))?.[1] ??
     (namePartsOf(key).length > 0 ? 'name' : 'ignore')
+  // "E-Mail privat".
+  if (target.startsWith('phone_') && key.includes('mail')) return 'email'
   const isFalsePhone =
     target.startsWith('phone_') && layoutTargets.includes(target) && !/phone|tel|mobil|cell|handy/.test(key)
   return isFalsePhone ? 'ignore' : target

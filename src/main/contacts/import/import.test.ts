@@ -105,6 +105,8 @@ const LAYOUTS = [
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
   ['unknown', 'csv', '\uFEFFName,E-Mail,E-Mail,constructor\nAda,ada@a.org,,', 'Ada||||||ada@a.org|'],
+  ['unknown', 'csv', '\uFEFFName;E-Mail;E-Mail privat\nAda;ada@a.org;a@b.org', 'Ada||||||ada@a.org,a@b.org|'],
+  ['unknown', 'csv', '\uFEFFName,Write to\nAda,ada@a.org', 'Ada||||||ada@a.org|'],
   ...[
     'Name;E-Mail;Telefon;Mobil;Gruppe',
     'Name;E-mail;Téléphone;Portable;Groupe',

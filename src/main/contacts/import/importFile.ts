@@ -1,4 +1,5 @@
 import { extname } from 'node:path'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
 import { getContactByEmail } from '../store/ContactDAO.ts'
@@ -54,6 +55,10 @@ export async function parseImportFile(filePath: string, sessionId: string): Prom
     if (totalRows++ < PREVIEW_LIMIT) first.push(cells)
 
   const { mapping, detectedFormat } = detectMapping(facts.headers)
+  if (!Object.values(mapping).includes('email')) {
+    const column = facts.headers.find(header => first.some(cells => isValidEmail(cells[header] ?? '')))
+    if (column) mapping[column] = 'email'
+  }
   const rows = first.map((cells, sourceIndex) => {
     const owner = getContactByEmail(applyMapping(cells, mapping).primaryEmail, { includeDeleted: true })
     return { sourceIndex, cells, existsInDb: owner !== null, is_deleted: owner?.is_deleted ?? false }
