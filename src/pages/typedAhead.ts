@@ -44,6 +44,7 @@ let lastCode = ''
 const down = new Set<string>()
 /** What a window does with a key that is for another one. */
 let holdForOther: (event: KeyboardEvent) => void = () => {}
+let takeLateAccent: (event: KeyboardEvent) => void = () => {}
 
 /** How many keys came that this window was told to press. */
 let pressedHere = 0
@@ -64,6 +65,7 @@ export function takeFrameKey(event: KeyboardEvent): void {
   // What has to wait is pressed again, and then means the window that it is for.
   collect(event)
   if (!event.defaultPrevented) holdForOther(event)
+  if (!event.defaultPrevented) takeLateAccent(event)
 }
 
 function comeUp(event: KeyboardEvent): void {
@@ -240,7 +242,7 @@ export async function pressCollectedKeys(
     if (keys.length > 0) await press(keys)
   }
   stopCollecting()
-  if (text) takeLateAccents(text, layout)
+  takeLateAccents()
 }
 
 /** An accent waits for its letter. */
@@ -291,10 +293,17 @@ async function typeAtOnce(keys: KeyPress[], text: Document): Promise<void> {
 }
 
 /** The system hears a moment later that there is a text now. Until then it leaves accents to the page. */
-function takeLateAccents(text: Document, layout: Layout): void {
+function takeLateAccents(): void {
+  const text = innerDocument()
+  // Windows leaves none.
+  if (!text || window.channelAPI.platform === 'win32') return
+  let layout: Layout = new Map()
+  void readLayout().then(known => {
+    layout = known
+  })
   const end = performance.now() + ACCENTS_LATE_MS
   let accent: KeyPress | undefined
-  holdForOther = event => {
+  takeLateAccent = event => {
     if (event.key === 'Dead' && performance.now() < end) accent = pressOf(event)
     else if (event.isComposing || event.key === 'Process') accent = undefined
     if (!accent || event.key === 'Dead') return
