@@ -9,6 +9,7 @@ import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
@@ -213,6 +214,11 @@ for (const [index, [road, take]] of Object.entries(roads).entries()) {
       assert.equal((await account.onServer(TRASH)).filter(mail => mail.subject === subject).length, 3)
       const there = db.prepare('SELECT count(*) FROM mails WHERE mailbox_id = ? AND subject = ?').pluck()
       assert.equal(there.get(`${accountId}-${path}`, subject), 3)
+      const flagged = (await findByVirtualMailboxPaged('flagged')).filter(mail => mail.subject === subject)
+      assert.deepEqual(
+        flagged.map(mail => mail.mail_account_id),
+        [accountId, accountId],
+      )
       if (!other) return
 
       assert.equal((await other.onServer(path)).length, 3)

@@ -41,17 +41,23 @@ export const GROUPED_ROLE_MAILBOXES_SQL = `
 export const IS_FLAGGED_SQL = `m.flag_color IS NOT NULL AND m.flag_color != ''`
 const ACCOUNT_TAKES_PART = 'ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0'
 
-const GMAIL_STARRED = `SELECT id FROM mailboxes
-  WHERE special_use = 'flagged' AND (path LIKE '[Gmail]/%' OR path LIKE '[Google Mail]/%')`
+const gmailFolder = (role: string) => `SELECT id FROM mailboxes
+  WHERE special_use = '${role}' AND (path LIKE '[Gmail]/%' OR path LIKE '[Google Mail]/%')`
+const GMAIL_STARRED = gmailFolder('flagged')
 
 const IS_SHOWN_ONCE = `m.pid NOT IN (
   SELECT star.pid FROM mails AS star WHERE star.mailbox_id IN (${GMAIL_STARRED}) AND EXISTS (
     SELECT 1 FROM mails AS other WHERE other.mail_account_id = star.mail_account_id
       AND other.server_id = star.server_id AND other.pid <> star.pid))`
 
+/** What has moved to another account or into Local Folders is in Gmail's trash as well, for 30 days. */
+const HAS_NOT_LEFT = `(
+  m.pid NOT IN (SELECT pid FROM mails WHERE mailbox_id IN (${gmailFolder('trash')})) OR NOT EXISTS (
+    SELECT 1 FROM mails AS other WHERE other.message_id = m.message_id AND other.mailbox_id <> m.mailbox_id))`
+
 /** Gmail's Starred folder repeats mails of the others, which would be in a view of marked mails twice. */
 export function shownOnceCondition(): string[] {
-  return prepared(db, GMAIL_STARRED).get() ? [IS_SHOWN_ONCE] : []
+  return prepared(db, GMAIL_STARRED).get() ? [IS_SHOWN_ONCE, HAS_NOT_LEFT] : []
 }
 
 /**
