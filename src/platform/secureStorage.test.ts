@@ -56,8 +56,10 @@ test('a keyring that has kept nothing yet asks for a password, and then keeps th
   empty.start('/usr/libexec/gcr-prompter', [], { env })
   const password = ['type', '--args', '1', 'new password']
   const dialog = ['search', '--sync', '--onlyvisible', '--class', 'gcr-prompter', 'windowfocus', '--sync']
+  // On a busy machine its fields take keys only a moment later.
+  const ready = ['sleep', '1']
   const answer = ['key', 'Tab', ...password, 'key', 'Return']
-  const typing = promisify(execFile)('xdotool', [...dialog, ...password, ...answer], { env })
+  const typing = promisify(execFile)('xdotool', [...dialog, ...ready, ...password, ...answer], { env })
   const script = `import { secureStorage } from '#platform/secureStorage.ts'
     const open = setInterval(() => {}, 1000)
     const before = secureStorage.isAvailable()
