@@ -801,6 +801,13 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
   const replies = [
     [office(question, '<p>Confidential, and for those alone who are named above.</p>')],
     [office(banner + question)],
+    [office(`<p>This mail comes from outside.</p>${question}`)],
+    [web(`${question}<p>&lt;Packing list 2026.pdf&gt;</p>`)],
+    [
+      marked(
+        '> the green one [1].\n> Now I go and pack.\n>\n> Links:\n> ------\n> [1] https://shop.example/tent\n',
+      ),
+    ],
     [office(question).replace('Tent</p>', 'Tent<br><b>Importance:</b> High</p>')],
     [office(`<table><tr><td>You do not often get mail from anna@example.org.</td></tr></table>${question}`)],
     [
@@ -824,7 +831,7 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
     [marked('> do you bring "the tent"?\n> 👍\n> And when?\n'), '👍'],
   ] as const
   const shown: string[] = []
-  for (const some of [replies.slice(0, 4), replies.slice(4, 8), replies.slice(8)]) {
+  for (const some of [replies.slice(0, 5), replies.slice(5, 10), replies.slice(10)]) {
     const texts = [banner, question, ...some.map(([reply]) => reply)]
     const page = await openFolder(texts, {}, '[]')
     for (const [at, text] of texts.entries())

@@ -3,9 +3,12 @@ import type { EarlierTexts } from '#main/threads/channels.ts'
 // Whether a quote only repeats what it quotes. Programs wrap and mark the lines, change blanks and quotation marks, and
 // drop pictures: so letters and digits are compared, and nothing else.
 
-/** Names of files and addresses that programs write where a picture or a link was. */
+/** Names of files and addresses that programs write where a picture, a file or a link was. */
 const PLACEHOLDERS =
-  /< ?[^\s<>]{0,500}[.:@/][^\s<>]{0,500} ?>|\[(?:cid|image|https?|mailto|tel):[^\]\n]{0,500}\]/gi
+  /< ?[^\s<>]{0,500}[.:@/][^\s<>]{0,500} ?>|<[^<>\n]{1,250}\.[a-z]\w{1,7} ?>|\[(?:cid|image|https?|mailto|tel):[^\]\n]{0,500}\]|\[[\w.-]{1,250}\.[a-z]{2,}\]/gi
+/** In plain text, some programs number the links and list them at the end. */
+const LINK_LIST = 'Links:'
+const LISTED_LINKS = /^Links:$|\[\d+\](?: [a-z]+:\S+)?/g
 const LINKS = /(?:https?:\/\/|\bwww\.)\S+/gi
 /** Gateways write other addresses into a mail. That there is one is compared all the same. */
 const LINK = '\u{1f517}'
@@ -45,7 +48,8 @@ const lettersOf = (text: string) => wordsOf(text).join('')
  * they have nothing in common with the answered mail, and so quote another one.
  */
 export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): number | null | undefined {
-  const letters = lines.map(lettersOf)
+  const hasList = lines.includes(LINK_LIST)
+  const letters = lines.map(line => lettersOf(hasList ? line.replace(LISTED_LINKS, '') : line))
   const now = letters.join('')
   const room = MIN_READ + 4 * now.length
   const answered = earlier.answered.map(text => [...wordsOf(text.slice(0, room)), END])
@@ -62,7 +66,12 @@ export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): nu
     const text = now.slice(start, end)
     const mark = start === starts[at] && LIST_MARK.exec(lines[at]!)
     if (mark && text === (mark[1] ?? mark[2])) return false
-    return text.length < MIN_NOTICE || !notices.some(notice => notice.includes(text))
+    // A short one has its place: above the answered mail, or at the very end.
+    const isIn = (notice: string) =>
+      text.length >= MIN_NOTICE || start === 0
+        ? notice.includes(text)
+        : end === now.length && notice.endsWith(text)
+    return text.length < FEW || !notices.some(isIn)
   }
   const isLineStart = new Set(starts)
   const last = added.map(range => toLineStart(range, now, isLineStart)).findLast(isNew)
