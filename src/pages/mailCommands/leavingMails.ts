@@ -12,6 +12,7 @@ import { onScopeDispose, shallowRef } from 'vue'
  * - `tabStickyPids`, beside them: read in the list of the unread ones, where they stay until another list is opened. One
  *   that is then moved away is kept as a row that `hasLeft`.
  * - `leftRows` and `comingRows` (`mainWindow/list/selection.ts`): what was selected of the first two.
+ * - `answeredPids`: from the open list.
  * - `filed`: what the last commands moved, in sight or not, and what they left in the same rows.
  */
 
@@ -36,6 +37,13 @@ export function forgetFiled(): void {
   filed.gone.clear()
   filed.left.clear()
 }
+
+/**
+ * What the user has answered while this list is open, and his drafts of that. Where a row shows his answer by now, it still
+ * means the mail.
+ */
+export const answeredPids = new Set<number>()
+new BroadcastChannel('answered').addEventListener('message', ({ data }) => answeredPids.add(data))
 
 const SLOW_MOVE_MS = 1000
 

@@ -12,7 +12,14 @@ import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { filed, leavingPids, markLeaving, returningPids, settleLeaving } from './leavingMails.ts'
+import {
+  answeredPids,
+  filed,
+  leavingPids,
+  markLeaving,
+  returningPids,
+  settleLeaving,
+} from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { findMoved, noteMovesInSight } from './movesInSight.ts'
 import { readAgain } from './readAgain.ts'
@@ -284,9 +291,11 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
 }
 
 /** Tells which mails stay in their folders when the others move. */
-export function stayingMails({ leads, cameUnread }: CommandTarget): (mail: MailSummary) => boolean {
-  const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
+export function stayingMails({ leads, mails, cameUnread }: CommandTarget): (mail: MailSummary) => boolean {
   const placeOf = (mail: MailSummary) => (liesWithOthers(mail) ? 'others' : roleOf(mail))
+  const answered = mails.filter(mail => answeredPids.has(mail.pid) && !STAYING_ROLES.has(placeOf(mail)))
+  const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
+  for (const mail of answered) leadsByThread.set(mail.thread_id, [mail])
   return mail => {
     const place = placeOf(mail)
     // The row of a sender stands for several conversations.

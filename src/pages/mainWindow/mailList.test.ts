@@ -1618,6 +1618,34 @@ test('answers that stay in their row stay unselected, too, when its mail goes ag
   await page.selects('1')
 })
 
+test('where the row of an answered mail shows the answer, a key takes the mail, and the answer only by itself', async t => {
+  const mails = [listMail(1, { thread_id: 'a' }), listMail(2)]
+  const page = await openTag(t, mails, {
+    'move-messages-to-trash-mailbox'([pid]) {
+      mails.splice(
+        mails.findIndex(mail => mail.pid === pid),
+        1,
+      )
+      return true
+    },
+  })
+  // The answer has the number of its draft.
+  for (const pid of [1, 3]) await page.evaluate(`new BroadcastChannel('answered').postMessage(${pid})`)
+  mails.unshift(listMail(3, { thread_id: 'a', mailbox_id: '1-Sent', date: Date.UTC(2025, 5, 1) }))
+  await page.push('sidebar-counts-changed')
+  await page.lists('3 2')
+  for (let times = 0; times < 2; times++) {
+    await page.press('Home')
+    await page.selects('3')
+    await page.press('Delete')
+    await page.selects('2')
+  }
+  assert.deepEqual(
+    page.callsOf('move-messages-to-trash-mailbox').map(([pids]) => pids),
+    [[1], [3]],
+  )
+})
+
 test('a job over a tag leaves out what was deleted there, and leaves the undo of that when it is refused', async t => {
   const mails = mailsUpTo(300)
   const moveTo = (pids: readonly number[], name: string) => {

@@ -6,7 +6,7 @@ import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { turn } from '#pages/composables/turns.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import { answeredPids, leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
@@ -105,6 +105,7 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   listQuery.value = query
   tabStickyPids.clear()
   deletedPids.value = new Set()
+  answeredPids.clear()
   pager?.close()
   const own = new ListPager<ListRow>({
     async fetch(offset, limit) {
