@@ -61,6 +61,17 @@ test('a further page joins its groups, and no group moves when its newest mail g
   assert.equal(placeOfKey(rest, 'b'), 1)
 })
 
+test('an answer leaves its row where it is, except among sent mail, and other mail lifts it', () => {
+  const options = by('thread')
+  const sent = { mb_special_use: 'sent' }
+  const answered = groupMails([mail(0, 'b', 'me@x', sent), ...rows], options, groupMails(rows, options))
+  assert.equal(shape(answered), '1+3 0+2 4')
+  assert.equal(shape(groupMails([mail(-1, 'c'), ...answered.rows], options, answered)), '-1+4 0+2 1+3')
+  const allSent = [mail(1, 'a', 'me@x', sent), mail(2, 'b', 'me@x', sent)]
+  const more = groupMails([mail(0, 'b', 'me@x', sent), ...allSent], options, groupMails(allSent, options))
+  assert.equal(shape(more), '0+2 1')
+})
+
 test('pinned mails lead also where they arrive among the others, as in a smart folder', () => {
   const options = by('none')
   const pinned = (pid: number, pinned_at: number) => mail(pid, 'd', 'ann@x', { pinned_at })

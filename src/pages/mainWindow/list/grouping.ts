@@ -135,10 +135,14 @@ function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M
     return id
   })
   index.idOfRow.forEach((id, at) => void changed.get(id)?.push(rows[at]!))
+  // Who answers from the list goes on where he is: his answer lifts no row that shows other mail, too.
+  const others = rows.filter(
+    (row, at) => !isOwn(row) || formerPlaces[at]! >= 0 || groupById[index.idOfRow[at]!]!.mails.every(isOwn),
+  )
   for (const [id, members] of changed) setMembers(last, id, members)
 
   let ids = firstOccurrences(index.idOfRow, groupById.length)
-  const keepsPlaces = changed.keys().every(id => placeById[id]! >= 0) && isSubsequence(rows, last.rows)
+  const keepsPlaces = changed.keys().every(id => placeById[id]! >= 0) && isSubsequence(others, last.rows)
   if (keepsPlaces) ids.sort((a, b) => placeById[a]! - placeById[b]!)
   else if (options.pinOrder) ids = pinnedFirst(ids, index, options.pinOrder)
   placeById.fill(-1)
@@ -193,6 +197,8 @@ function firstOccurrences(ids: readonly number[], idCount: number): number[] {
   const counts = new Uint32Array(idCount)
   return ids.filter(id => ++counts[id]! === 1)
 }
+
+const isOwn = (mail: MailSummary) => /^(sent|drafts)$/.test(mail.mb_special_use ?? '')
 
 /** A row that was pinned or unpinned counts as another one. */
 function isSameRow(row: MailSummary | undefined, old: MailSummary): boolean {
