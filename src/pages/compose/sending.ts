@@ -35,7 +35,7 @@ export function undoSend(): void {
 let keysBehind: KeysBehindSend | undefined
 /** They concern this window and its mail. An undo behind other keys means what these have done. */
 const staysHere = (event: KeyboardEvent, isFirst: boolean) =>
-  ['Mod+W', WRITING_KEYS.send, isFirst && 'Mod+Z'].includes(pressedKey(event))
+  ['Mod+W', ...(isFirst ? [WRITING_KEYS.send, 'Mod+Z'] : [])].includes(pressedKey(event))
 
 /**
  * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
