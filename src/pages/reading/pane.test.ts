@@ -802,6 +802,7 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
     [office(question, '<p>Confidential, and for those alone who are named above.</p>')],
     [office(banner + question)],
     [office(`<p>This mail comes from outside.</p>${question}`)],
+    [office(`<p>Hi Tom, do you bring</p><p>From a stranger</p><p>ZjQcmQRYFpfptBannerEnd</p>${question}`)],
     [web(`${question}<p>&lt;Packing list 2026.pdf&gt;</p>`)],
     [
       marked(

@@ -41,6 +41,8 @@ const SAYS_WHO =
 /** An answer may stand alone in the first box of a newsletter. */
 const MIN_WARNING = 40
 const BOX = 'table, [style*=background], [style*=border]'
+/** Where the warning of a widespread gateway ends, which begins with the mail's own first words. */
+const WARNING_END = 'ZjQcmQRYFpfptBannerEnd'
 /** An earlier mail may begin with the names of its sender, date, recipients and subject. */
 const HEADER_LINES = 5
 const MIN_HEADERS = 3
@@ -104,6 +106,7 @@ function lastAnswer(
   }
   const textsFrom = (start: number, end?: number) => lines.slice(start, end).map(({ text }) => text)
   let head = headLength(lines)
+  head += textsFrom(head, head + MAX_HEAD).findIndex(text => text.includes(WARNING_END)) + 1
   // Gateways put their warnings above the answered mail.
   for (;;) {
     const box = textsFrom(head, head + boxLength(lines.slice(head)))
