@@ -41,13 +41,15 @@ test('the second click of a slow double click opens nothing once more, shuts not
   await main.until(`document.querySelectorAll('.mail-list .row').length === 1`)
 })
 
-test('a new window takes no click on "Send" that may be the second one on "Reply", but every key', async () => {
+test('a new window takes no click on "Send" that may be the second one on "Reply", but every key and what is aimed at', async () => {
   await setDelay(0)
   const letter = { type: 'new' as const, to: ['bob@example.org'] }
   const early = await open({ ...letter, clickedAt: Date.now() + 60_000 })
   await early.fill('Subject', 'By key')
   await early.click('button', 'Send')
   assert.ok(await early.evaluate(`document.querySelector('main:not([inert])')`))
+  await early.click('button', 'Cc')
+  await early.fill('Cc', '', 'combobox')
   await early.press('Control+Enter')
   await eventually(() => smtp.received.length === 1, 'the key sends it')
   await closed()

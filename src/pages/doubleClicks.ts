@@ -10,6 +10,8 @@ export const SLOW_MS = 800
 const IN_NEW_WINDOW_MS = 1_000
 /** How far a hand moves the mouse between the two, in pixels. */
 const STILL = 8
+/** From here on, it is on its way to something else. */
+export const AIMED_FROM = 20
 
 let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: false }
 
