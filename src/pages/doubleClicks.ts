@@ -5,9 +5,7 @@
  */
 
 const QUICK_MS = 300
-export const SLOW_MS = 800
-/** The new window may come late, and has nothing that anybody would press so soon. */
-const IN_NEW_WINDOW_MS = 1_000
+export const SLOW_MS = 1_000
 /** How far a hand moves the mouse between the two, in pixels. */
 const STILL = 8
 /** From here on, it is on its way to something else. */
@@ -59,7 +57,7 @@ export function openingClick(): number {
 }
 
 export const isSecondClickOf = (openingClick: number, { detail, timeStamp }: MouseEvent): boolean =>
-  detail > 0 && wallTime(timeStamp) - openingClick < IN_NEW_WINDOW_MS
+  detail > 0 && wallTime(timeStamp) - openingClick < SLOW_MS
 
 /** Windows that were loaded at different times agree on no other clock. */
 const wallTime = (timeStamp: number): number => Date.now() - performance.now() + timeStamp
