@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { showing, startDesktopApp } from '#test/desktopApp.ts'
 import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -23,8 +24,11 @@ const log = join(programs, 'opened')
 writeFileSync(log, '')
 writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 })
 
-const { main, click, choose, shows, xdotool, close } = await startDesktopApp({
-  mails: [mailFrom('help@evil.example', textPart(BODY, 'text/html'), 'Locked')],
+const { main, click, choose, openMail, shows, xdotool, close } = await startDesktopApp({
+  mails: [
+    mailFrom('help@evil.example', textPart(BODY, 'text/html'), 'Locked'),
+    mailFrom('help@shop.example', textPart('https://shop.example/confirm', 'text/plain'), 'Confirm'),
+  ],
   env: { PATH: `${programs}:${process.env.PATH}` },
 })
 after(async () => {
@@ -82,4 +86,14 @@ test('every way to open a link asks first, and only web addresses reach the syst
     readFileSync(log, 'utf8'),
     `${LURE}\nhttps://bill.example/\nhttps://www.post.example/\nhttps://shop.example/\n`,
   )
+})
+
+test('a double click opens a link once', async () => {
+  writeFileSync(log, '')
+  await openMail('Confirm')
+  await click(inMail('a'), { count: 2 })
+  await eventually(() => readFileSync(log, 'utf8') !== '', 'the link opened')
+  // A second page would come as soon.
+  await delay(500)
+  assert.equal(readFileSync(log, 'utf8'), 'https://shop.example/confirm\n')
 })

@@ -1,9 +1,12 @@
 import type { Finding } from '#main/authenticity/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { SLOW_MS } from '#pages/doubleClicks.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 
 export const detailOf = ({ detailKey, detailParams = {} }: Finding) => t(detailKey, detailParams)
+
+let latest = { href: '', at: 0 }
 
 /** The one way out of a mail, whatever opened the link. The main process lets only web and mail addresses through. */
 export async function openMailLink({ mailPid, href, text }: MailLink): Promise<void> {
@@ -23,5 +26,9 @@ export async function openMailLink({ mailPid, href, text }: MailLink): Promise<v
       variant: 'danger',
       waitsForMouse: true,
     }))
-  if (isWanted) await window.windowAPI.openUrlInSystemBrowser(href)
+  // Many people double-click, and a link that signs somebody in works once.
+  const isAgain = href === latest.href && performance.now() - latest.at < SLOW_MS
+  if (!isWanted || isAgain) return
+  latest = { href, at: performance.now() }
+  await window.windowAPI.openUrlInSystemBrowser(href)
 }
