@@ -61,15 +61,19 @@ test('a further page joins its groups, and no group moves when its newest mail g
   assert.equal(placeOfKey(rest, 'b'), 1)
 })
 
-test('an answer leaves its row where it is, except among sent mail, and other mail lifts it', () => {
+test('answers leave their rows where they are, except among sent mail, and other mail lifts them', () => {
   const options = by('thread')
-  const sent = { mb_special_use: 'sent' }
-  const answered = groupMails([mail(0, 'b', 'me@x', sent), ...rows], options, groupMails(rows, options))
-  assert.equal(shape(answered), '1+3 0+2 4')
-  assert.equal(shape(groupMails([mail(-1, 'c'), ...answered.rows], options, answered)), '-1+4 0+2 1+3')
-  const allSent = [mail(1, 'a', 'me@x', sent), mail(2, 'b', 'me@x', sent)]
-  const more = groupMails([mail(0, 'b', 'me@x', sent), ...allSent], options, groupMails(allSent, options))
-  assert.equal(shape(more), '0+2 1')
+  const sent = (pid: number, thread: string) => mail(pid, thread, 'me@x', { mb_special_use: 'sent' })
+  const answers = [sent(-1, 'c'), sent(0, 'b')]
+  let list = groupMails(rows, options)
+  // The one that was written first leaves last.
+  for (const written of [answers.slice(1), answers, answers.toReversed()])
+    list = groupMails([...written, ...rows], options, list)
+  assert.equal(shape(list), '1+3 0+2 -1+4')
+  assert.equal(shape(groupMails([mail(-2, 'd'), ...list.rows], options, list)), '-2 0+2 -1+4 1+3')
+
+  const allSent = [sent(1, 'a'), sent(2, 'b')]
+  assert.equal(shape(groupMails([sent(0, 'b'), ...allSent], options, groupMails(allSent, options))), '0+2 1')
 })
 
 test('pinned mails lead also where they arrive among the others, as in a smart folder', () => {

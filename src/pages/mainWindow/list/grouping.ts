@@ -136,9 +136,7 @@ function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M
   })
   index.idOfRow.forEach((id, at) => void changed.get(id)?.push(rows[at]!))
   // Who answers from the list goes on where he is: his answer lifts no row that shows other mail, too.
-  const others = rows.filter(
-    (row, at) => !isOwn(row) || formerPlaces[at]! >= 0 || groupById[index.idOfRow[at]!]!.mails.every(isOwn),
-  )
+  const others = rows.filter((row, at) => !isOwn(row) || groupById[index.idOfRow[at]!]!.mails.every(isOwn))
   for (const [id, members] of changed) setMembers(last, id, members)
 
   let ids = firstOccurrences(index.idOfRow, groupById.length)
