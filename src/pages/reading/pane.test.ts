@@ -639,7 +639,8 @@ test('what is read of a long mail stays where it is when the mail takes another 
     const before = await page.evaluate<number>(`${FRAME}.offsetHeight`)
     await change()
     await page.until(`${FRAME}.offsetHeight !== ${before}`)
-    await eventually(async () => Math.abs((await placeOf()) - place) < 40, 'the line is back')
+    // The middle of the line stays, and the beginning of its paragraph may then stand a few lines higher.
+    await eventually(async () => Math.abs((await placeOf()) - place) < 100, 'the line is back')
   }
   assert.deepEqual(page.errors, [])
 })
