@@ -52,10 +52,13 @@ let pressedHere = 0
 window.addEventListener('keydown', noteDown, true)
 window.addEventListener('keyup', comeUp, true)
 
-function noteDown({ code, location }: KeyboardEvent): void {
-  down.add(code)
-  // Only keys that are pressed again say that they lie on the left, which else just Shift and its like do.
-  if (location === KeyboardEvent.DOM_KEY_LOCATION_LEFT) pressedHere++
+/** Only such keys say that they lie on the left, which else just Shift and its like do. */
+const isPressedAgain = ({ key, location }: KeyboardEvent) =>
+  location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !NOT_ALONE.test(key)
+
+function noteDown(event: KeyboardEvent): void {
+  if (isPressedAgain(event)) pressedHere++
+  else down.add(event.code)
 }
 
 /** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window, unless it passes them on. */
@@ -69,7 +72,7 @@ export function takeFrameKey(event: KeyboardEvent): void {
 }
 
 function comeUp(event: KeyboardEvent): void {
-  if (!down.delete(event.code) && isCollecting) hold(event, unseen)
+  if (!isPressedAgain(event) && !down.delete(event.code) && isCollecting) hold(event, unseen)
 }
 
 /** Takes the key from the page. */
@@ -107,6 +110,8 @@ function pressOf(event: KeyboardEvent): KeyPress {
 
 /** Ends what goes on there, such as when the app is locked: then the keys are a password. */
 export let releaseKeys = () => {}
+/** What is kept for the window that is opening. */
+let keysToGive: KeyPress[] | undefined
 
 export async function openComposeWindow(payload: ComposePayload): Promise<void> {
   // A draft may have to be fetched first.
@@ -141,9 +146,14 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
   const keys: KeyPress[] = []
   /** Those of the frame that was left. They were pressed before the others, whenever they come. */
   const first: KeyPress[] = []
+  keysToGive = keys
   let isDropped = false
   const holding = new AbortController()
   const release = () => holding.abort()
+  const finish = () => {
+    release()
+    if (keysToGive === keys) keysToGive = undefined
+  }
   const listening = { capture: true, signal: holding.signal }
   const take = (event: KeyboardEvent) => {
     if (holding.signal.aborted) return
@@ -151,7 +161,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     if (noneComes && MOVES.test(event.key)) release()
     else hold(event, event.target === left ? first : keys)
   }
-  releaseKeys = release
+  releaseKeys = finish
   holdForOther = take
   holdsKeysOf = frame => frame === left && !holding.signal.aborted
   window.addEventListener('keydown', take, listening)
@@ -166,7 +176,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
       before = keys.length
       await delay(PAUSE_MS)
     } while (keys.length > before)
-    release()
+    finish()
   }
 
   const name = crypto.randomUUID()
@@ -175,7 +185,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     // What was pressed before the other window came to the front may still be on its way to this one.
     const end = performance.now() + FOCUSED_WITHIN_MS
     while ((document.hasFocus() || isCollecting) && performance.now() < end) await delay(FOCUS_CHECK_MS)
-    release()
+    finish()
     channel.postMessage({ keys: [...first, ...keys], down: [...down] } satisfies HeldKeys)
     down.clear()
     channel.close()
@@ -454,7 +464,8 @@ async function goOn(held: HeldKeys): Promise<void> {
   if (collected.length > 0 && document.hasFocus()) leaveDistantFrame()
   try {
     // When the next window was another one, maybe that of another program, they are lost.
-    while (collected.length > 0 && document.hasFocus()) {
+    // Once one of them opens a window, the others are for that.
+    while (collected.length > 0 && document.hasFocus() && !keysToGive) {
       const keys = await takeCollected()
       const before = pressedHere
       await window.windowAPI.pressKeys(keys)
@@ -464,6 +475,7 @@ async function goOn(held: HeldKeys): Promise<void> {
       await delay(FOCUS_CHECK_MS)
     }
   } finally {
+    keysToGive?.push(...collected)
     // The app may have been locked, and what comes now is the password.
     collected.length = 0
     stopCollecting()
