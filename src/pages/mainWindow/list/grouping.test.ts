@@ -61,16 +61,22 @@ test('a further page joins its groups, and no group moves when its newest mail g
   assert.equal(placeOfKey(rest, 'b'), 1)
 })
 
-test('answers leave their rows where they are, except among sent mail, and other mail lifts them', () => {
-  const options = by('thread')
+test('answers leave their rows where they are until the list is opened again, except among sent mail', () => {
   const sent = (pid: number, thread: string) => mail(pid, thread, 'me@x', { mb_special_use: 'sent' })
   const answers = [sent(-1, 'c'), sent(0, 'b')]
-  let list = groupMails(rows, options)
-  // The one that was written first leaves last.
-  for (const written of [answers.slice(1), answers, answers.toReversed()])
-    list = groupMails([...written, ...rows], options, list)
-  assert.equal(shape(list), '1+3 0+2 -1+4')
-  assert.equal(shape(groupMails([mail(-2, 'd'), ...list.rows], options, list)), '-2 0+2 -1+4 1+3')
+  const answerAll = (options: GroupingOptions) => {
+    let list = groupMails(rows, options)
+    // The one that was written first leaves last.
+    for (const written of [answers.slice(1), answers, answers.toReversed()])
+      list = groupMails([...written, ...rows], options, list)
+    assert.equal(shape(list), '1+3 0+2 -1+4')
+    return groupMails([mail(-2, 'd'), ...list.rows], options, list)
+  }
+  const options = by('thread')
+  const here = answerAll({ ...options, answered: new Set([2, 4]) })
+  assert.equal(shape(here), '-2 1+3 0+2 -1+4')
+  for (const list of [answerAll(options), groupMails(here.rows, options)])
+    assert.equal(shape(list), '-2 0+2 -1+4 1+3')
 
   const allSent = [sent(1, 'a'), sent(2, 'b')]
   assert.equal(shape(groupMails([sent(0, 'b'), ...allSent], options, groupMails(allSent, options))), '0+2 1')

@@ -30,6 +30,8 @@ interface GroupIndex<M extends MailSummary> {
   /** Runs parallel to the rows. */
   idOfRow: number[]
   pinnedIds: Set<number>
+  /** The user's own mails that the list had when it was opened. */
+  firstOwn: Set<number>
 }
 
 export interface GroupingOptions {
@@ -40,6 +42,8 @@ export interface GroupingOptions {
   pinOrder: PinOrder | null
   /** The list has the best match first, and so has each group. */
   isRanked?: boolean
+  /** What was answered from the list. Until that is opened again, the answers do not place their conversation. */
+  answered?: ReadonlySet<number>
 }
 
 /**
@@ -85,6 +89,7 @@ function emptyList<M extends MailSummary>(options: GroupingOptions): GroupedList
     placeById: [],
     idOfRow: [],
     pinnedIds: new Set<number>(),
+    firstOwn: new Set<number>(),
   }
   return { groups: [], rows: [], options, index }
 }
@@ -94,6 +99,7 @@ function appendRows<M extends MailSummary>(list: GroupedList<M>, rows: readonly 
   const { groupById, placeById, idOfRow } = index
   const ids = rows.map(row => idOf(list, row))
   for (const id of ids) idOfRow.push(id)
+  noteOwn(list, rows)
   for (const [id, added] of Map.groupBy(rows, (_row, at) => ids[at]!)) {
     setMembers(list, id, groupById[id]!.mails.concat(added))
     if (placeById[id]! < 0) placeById[id] = groups.length
@@ -135,11 +141,18 @@ function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M
     return id
   })
   index.idOfRow.forEach((id, at) => void changed.get(id)?.push(rows[at]!))
+  if (last.rows.length === 0) noteOwn(last, rows)
   // Who answers from the list goes on where he is: his answer lifts no row that shows other mail, too.
   const others = rows.filter((row, at) => !isOwn(row) || groupById[index.idOfRow[at]!]!.mails.every(isOwn))
   for (const [id, members] of changed) setMembers(last, id, members)
 
-  let ids = firstOccurrences(index.idOfRow, groupById.length)
+  const isAnswer = (row: M, { mails }: MailGroup<M>) =>
+    isOwn(row) &&
+    !index.firstOwn.has(row.pid) &&
+    mails.some(({ pid }) => options.answered?.has(pid)) &&
+    !mails.every(isOwn)
+  const placing = index.idOfRow.filter((id, at) => !isAnswer(rows[at]!, groupById[id]!))
+  let ids = firstOccurrences(placing, groupById.length)
   const keepsPlaces = changed.keys().every(id => placeById[id]! >= 0) && isSubsequence(others, last.rows)
   if (keepsPlaces) ids.sort((a, b) => placeById[a]! - placeById[b]!)
   else if (options.pinOrder) ids = pinnedFirst(ids, index, options.pinOrder)
@@ -194,6 +207,10 @@ const inOrder = <M extends MailSummary>(mails: readonly M[], isRanked = false) =
 function firstOccurrences(ids: readonly number[], idCount: number): number[] {
   const counts = new Uint32Array(idCount)
   return ids.filter(id => ++counts[id]! === 1)
+}
+
+function noteOwn({ index }: GroupedList, rows: readonly MailSummary[]): void {
+  for (const row of rows) if (isOwn(row)) index.firstOwn.add(row.pid)
 }
 
 const isOwn = (mail: MailSummary) => /^(sent|drafts)$/.test(mail.mb_special_use ?? '')

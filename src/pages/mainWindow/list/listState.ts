@@ -51,6 +51,7 @@ export const groupingOptions = computed(
     mode: groupingMode.value,
     senders: contactEmailsWithGroupBySender.value,
     pinOrder: pinsLead.value ? pinOrder.value : null,
+    answered: answeredPids,
   }),
 )
 
