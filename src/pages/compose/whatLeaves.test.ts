@@ -13,8 +13,13 @@ import { createPki } from '#test/smimePki.ts'
 const gpg = startGnuPG()
 const BOB = 'bob@example.org'
 const HIDDEN = 'hidden@example.org'
-for (const address of [ALICE, BOB, HIDDEN]) gpg.createKey(address)
-const keydata = gpg.run(['--export', BOB]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
+const MALLORY = 'mallory@example.org'
+for (const address of [ALICE, BOB, HIDDEN, MALLORY]) gpg.createKey(address)
+
+function withKeyOf(address: string): string {
+  const keydata = gpg.run(['--export', address]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
+  return `Autocrypt: addr=${address}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`
+}
 
 const { app, main, imap, smtp, openMail, close } = await startAppWithMail()
 const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
@@ -30,11 +35,8 @@ await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_a
 })`)
 // After the keys are there: one that came with a mail can't be imported again.
 for (const mail of [
-  mailFrom(
-    BOB,
-    `Autocrypt: addr=${BOB}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`,
-    'Plain',
-  ),
+  mailFrom(BOB, withKeyOf(BOB), 'Plain'),
+  mailFrom(MALLORY, withKeyOf(MALLORY), 'My key'),
   mailFrom(BOB, gpg.encrypted(`Subject: The plan\r\n${ENTITY}`, ALICE), '...'),
   mailFrom(BOB, gpg.encrypted(ENTITY, ALICE), 'Secret'),
 ])
@@ -261,16 +263,18 @@ test('a reply typed into the notification of a mail that is gone', async () => {
   assert.deepEqual([subject, text, isEncrypted], ['Re: Gone', 'OnmywayAlice,Quay4', true])
 })
 
-test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone', async () => {
+test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone, but no S/MIME mail is answered with a key that merely came with a mail', async () => {
   const pki = createPki()
   after(pki.remove)
   const lawyer = 'lawyer@example.org'
-  const own = { fileData: pki.pkcs12(pki.person(ALICE), 'x'), password: 'x' }
+  const alice = pki.person(ALICE)
+  const own = { fileData: pki.pkcs12(alice, 'x'), password: 'x' }
   await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_account_id }]) => {
     await smimeAPI.importPKCS12({ mail_account_id, ...${JSON.stringify(own)} })
     await smimeAPI.importCertificateFile({ pem: ${JSON.stringify(pki.person(lawyer).pem)}, trust: 'trusted' })
   })`)
   const window = await open({ type: 'forward', mailPid: await pidOf('Secret') })
+  await window.sees('button', 'Remove data.bin')
   await window.fill('To', lawyer, 'combobox')
   await window.press('Tab')
   await window.until(`document.querySelector('.chip') && !document.querySelector('.key-doubts .warning')`)
@@ -279,6 +283,17 @@ test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone', as
   await closed()
   await eventually(() => smtp.received.at(-1)!.to.includes(lawyer), 'the mail arrives')
   assert.match(String(smtp.received.at(-1)!.raw), /^Content-Type: application\/(?:x-)?pkcs7-mime/m)
+
+  await imap.deliver(ALICE, mailFrom(MALLORY, pki.encrypt(textPart('Deal?'), alice), 'Deal'))
+  await openMail('Deal')
+  const answer = await open({ type: 'reply', mailPid: await pidOf('Deal') })
+  await answer.until(`document.body.innerText.includes('There is no valid certificate for: ${MALLORY}')`)
+  const before = smtp.received.length
+  await answer.click('button', 'Send')
+  await answer.click('button', 'Cancel')
+  assert.equal(smtp.received.length, before)
+  await answer.close()
+  await closed()
   await main.evaluate(
     `smimeAPI.listCertificates().then(all => Promise.all(all.map(({ id }) => smimeAPI.deleteCertificate(id))))`,
   )

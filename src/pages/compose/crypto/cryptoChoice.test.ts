@@ -8,13 +8,17 @@ const UNTOUCHED: DraftCryptoChoice = {
   smime: { encrypt: 'auto', sign: false, signingCertId: null },
 }
 
-/** The sender has the keys 1 and 2 of each method that is named; with "?" nobody has looked yet. One with "!" reaches everybody. */
+/**
+ * The sender has the keys 1 and 2 of each method that is named; with "?" nobody has looked yet. One with "!" reaches
+ * everybody; so does one with "~", but by keys that merely came with a mail.
+ */
 const senderWith = (methods: string): Abilities => {
   const keys = [1, 2].map(id => ({ id, email: null, fingerprint: '' }))
   const ability = (method: string) => ({
     keys: methods === '?' ? null : methods.includes(method) ? keys : [],
     isAdvised: false,
-    reachesAll: methods.includes(`${method}!`),
+    reachesAll: methods.includes(`${method}!`) || methods.includes(`${method}~`),
+    reachesAllSurely: methods.includes(`${method}!`),
   })
   return { pgp: ability('pgp'), smime: ability('smime') }
 }
@@ -37,6 +41,9 @@ test('what is shown is what the sender has keys for, whoever the mail was begun 
     ['pgp', choiceFor('smime', 'auto', true, 1), null, 'pgp: sign'],
     ['pgp smime!', UNTOUCHED, 'pgp', 'smime: encrypt'],
     ['pgp! smime!', UNTOUCHED, 'pgp', 'pgp: encrypt sign'],
+    ['pgp~ smime!', UNTOUCHED, 'pgp', 'pgp: encrypt sign'],
+    ['pgp! smime', UNTOUCHED, 'smime', 'pgp: encrypt sign'],
+    ['pgp~ smime', UNTOUCHED, 'smime', 'smime: encrypt'],
     ['pgp smime!', choiceFor('pgp', 'on', 'follow', null), null, 'smime: encrypt sign'],
     ['pgp smime!', choiceFor('pgp', 'off', true, null), 'pgp', 'pgp: sign'],
     ['pgp! smime', choiceFor('smime', 'on', false, null), null, 'pgp: encrypt'],

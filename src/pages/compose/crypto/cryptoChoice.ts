@@ -19,6 +19,8 @@ export interface Ability {
   isAdvised: boolean
   /** Every recipient has a key or certificate for it, and so has the sender. */
   reachesAll: boolean
+  /** The same without keys that merely came with a mail, which may be anybody's. */
+  reachesAllSurely: boolean
   /** The user has confirmed the key of a recipient, and lacks one of his own. */
   awaitsOwnKey?: boolean
 }
@@ -83,11 +85,11 @@ export function methodWithKeys(wanted: CryptoMethod, abilities: Abilities): Cryp
   return abilities[wanted].keys?.length === 0 && abilities[other].keys?.length ? other : wanted
 }
 
-/** The same for a mail that shall be encrypted: also when the other method alone reaches every recipient. */
+/** The same for a mail that shall be encrypted: also when the other method alone reaches every recipient, and surely. */
 function methodForAll(wanted: CryptoMethod, abilities: Abilities): CryptoMethod {
   const usable = methodWithKeys(wanted, abilities)
   const other = usable === 'pgp' ? 'smime' : 'pgp'
-  return abilities[other].reachesAll && !abilities[usable].reachesAll ? other : usable
+  return abilities[other].reachesAllSurely && !abilities[usable].reachesAll ? other : usable
 }
 
 /** With the usual key of whoever sends it. */

@@ -16,8 +16,8 @@ import {
   protectionOf,
 } from './cryptoChoice.ts'
 
-const NONE: Ability = { keys: [], isAdvised: false, reachesAll: false }
-const UNKNOWN: Ability = { keys: null, isAdvised: false, reachesAll: false }
+const NONE: Ability = { keys: [], isAdvised: false, reachesAll: false, reachesAllSurely: false }
+const UNKNOWN: Ability = { ...NONE, keys: null }
 
 export const abilities = shallowRef<Abilities>({ pgp: UNKNOWN, smime: UNKNOWN })
 const latestMethod = ref<CryptoMethod>('pgp')
@@ -28,7 +28,7 @@ let latestLookUp = Promise.resolve()
 const weighed = computed<Abilities>(() => {
   const { pgp, smime } = abilities.value
   return isMethodChosen.value
-    ? { pgp: { ...pgp, reachesAll: false }, smime: { ...smime, reachesAll: false } }
+    ? { pgp: { ...pgp, reachesAllSurely: false }, smime: { ...smime, reachesAllSurely: false } }
     : abilities.value
 })
 export const cryptoChoice = computed(() => choiceForPeople(mail.crypto, weighed.value))
@@ -91,6 +91,8 @@ async function pgpAbility(
     keys,
     isAdvised: own.status === 'ok' && advice.ok && advice.recommendation === 'encrypt',
     reachesAll,
+    reachesAllSurely:
+      reachesAll && theirs.every(({ chosen }) => chosen?.source === 'own' || chosen?.source === 'trusted'),
   }
 }
 
@@ -106,7 +108,7 @@ async function smimeAbility(
     recipient_emails,
   })
   const reachesAll = advice.ok && advice.recommendation === 'encrypt'
-  return { keys, isAdvised: reachesAll, reachesAll }
+  return { keys, isAdvised: reachesAll, reachesAll, reachesAllSurely: reachesAll }
 }
 
 export function chooseMethod(method: CryptoMethod): void {
