@@ -263,7 +263,7 @@ test('a reply typed into the notification of a mail that is gone', async () => {
   assert.deepEqual([subject, text, isEncrypted], ['Re: Gone', 'OnmywayAlice,Quay4', true])
 })
 
-test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone, but no S/MIME mail is answered with a key that merely came with a mail', async () => {
+test('S/MIME encrypts to who has a certificate alone, also what came by OpenPGP or was signed first, and gives way to no key that merely came with a mail', async () => {
   const pki = createPki()
   after(pki.remove)
   const lawyer = 'lawyer@example.org'
@@ -273,16 +273,24 @@ test('an OpenPGP mail is forwarded by S/MIME to who has a certificate alone, but
     await smimeAPI.importPKCS12({ mail_account_id, ...${JSON.stringify(own)} })
     await smimeAPI.importCertificateFile({ pem: ${JSON.stringify(pki.person(lawyer).pem)}, trust: 'trusted' })
   })`)
-  const window = await open({ type: 'forward', mailPid: await pidOf('Secret') })
-  await window.sees('button', 'Remove data.bin')
-  await window.fill('To', lawyer, 'combobox')
-  await window.press('Tab')
-  await window.until(`document.querySelector('.chip') && !document.querySelector('.key-doubts .warning')`)
-  await window.sees('button', 'Encrypted')
-  await window.click('button', 'Send')
-  await closed()
-  await eventually(() => smtp.received.at(-1)!.to.includes(lawyer), 'the mail arrives')
-  assert.match(String(smtp.received.at(-1)!.raw), /^Content-Type: application\/(?:x-)?pkcs7-mime/m)
+  const leavesForLawyer = async (window: AppWindow) => {
+    await window.fill('To', lawyer, 'combobox')
+    await window.press('Tab')
+    await window.until(`document.querySelector('.chip') && !document.querySelector('.key-doubts .warning')`)
+    for (const state of ['Encrypted', 'Signed']) await window.sees('button', state)
+    const before = smtp.received.length
+    await window.click('button', 'Send')
+    await closed()
+    await eventually(() => smtp.received.length > before, 'the mail arrives')
+    assert.match(String(smtp.received.at(-1)!.raw), /^Content-Type: application\/(?:x-)?pkcs7-mime/m)
+  }
+  const forward = await open({ type: 'forward', mailPid: await pidOf('Secret') })
+  await forward.sees('button', 'Remove data.bin')
+  await leavesForLawyer(forward)
+  const signed = await open({ type: 'new', subject: 'Signed first' })
+  await signed.click('button', 'Sign')
+  await signed.sees('button', 'Signed')
+  await leavesForLawyer(signed)
 
   await imap.deliver(ALICE, mailFrom(MALLORY, pki.encrypt(textPart('Deal?'), alice), 'Deal'))
   await openMail('Deal')

@@ -42,9 +42,9 @@ export function choiceForPeople(choice: DraftCryptoChoice, abilities: Abilities)
 }
 
 /**
- * Only one method applies at a time. What the user switched on goes before what is advised; without either, the
- * switches stand for `idleMethod`. A signature needs a key, but a mail that shall be encrypted never goes in plain for
- * want of one: the send asks.
+ * Only one method applies at a time. What the user switched on goes before what is advised, but OpenPGP's "Sign" alone
+ * gives way to S/MIME that encrypts; without either, the switches stand for `idleMethod`. A signature needs a key, but a
+ * mail that shall be encrypted never goes in plain for want of one: the send asks.
  */
 export function protectionOf(
   { pgp, smime }: DraftCryptoChoice,
@@ -70,13 +70,14 @@ export function protectionOf(
     smime: {
       method: 'smime',
       encrypt: encrypts('smime', smime.encrypt),
-      sign: hasKeys('smime') && smime.sign,
+      sign: hasKeys('smime') && (smime.sign || pgp.sign === 'on'),
       signingKeyId: keyOf('smime', smime.signingCertId),
     },
   } as const
   if (smime.encrypt === 'on' || smime.sign) return by.smime
-  if (pgp.sign === 'on' || by.pgp.encrypt) return by.pgp
-  return by.smime.encrypt ? by.smime : by[idleMethod]
+  if (by.pgp.encrypt) return by.pgp
+  if (by.smime.encrypt) return by.smime
+  return pgp.sign === 'on' ? by.pgp : by[idleMethod]
 }
 
 /** The other method, when the sender has keys for that one alone. */

@@ -126,13 +126,16 @@ export function changeProtection(change: {
   const [now, choice] = [protection.value, cryptoChoice.value]
   const method = change.method ?? now.method
   const isSameMethod = method === now.method
-  const keepsFollowing = method === 'pgp' && isSameMethod && choice.pgp.sign === 'follow'
+  const staysPgp = method === 'pgp' && isSameMethod
+  const keepsFollowing = staysPgp && choice.pgp.sign === 'follow'
   latestMethod.value = method
-  mail.crypto = choiceFor(
+  const changed = choiceFor(
     method,
     // Another method must not switch encryption off unnoticed.
     change.encrypt ?? (!isSameMethod && now.encrypt ? 'on' : choice[now.method].encrypt),
     change.sign ?? (keepsFollowing ? 'follow' : now.sign),
     change.signingKeyId === undefined ? (isSameMethod ? now.signingKeyId : null) : change.signingKeyId,
   )
+  // Who signs has not decided against the encryption that S/MIME may add by itself.
+  mail.crypto = staysPgp && change.sign !== undefined ? { ...changed, smime: choice.smime } : changed
 }
