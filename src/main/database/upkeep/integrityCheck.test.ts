@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { openSync, writeSync } from 'node:fs'
+import { openSync, rmSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, beforeEach, mock, test } from 'node:test'
+import { after, beforeEach, mock, type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { openConnection } from '../connection.ts'
@@ -75,10 +75,20 @@ test('a damaged page is reported and checked again at the next start', async () 
   assert.equal(profile.settings.get(PASSED), false)
 })
 
-test('a check that is stopped leaves no result, and none starts afterwards', async () => {
+/** Nobody writes to the pipe in the database's place, so this check waits for its first byte until it is stopped. */
+async function startEndlessCheck(t: TestContext): Promise<BackgroundIntegrityCheck> {
+  const database = join(profile.folder, 'mails')
+  rmSync(database)
+  execFileSync('mkfifo', [database])
   const check = new BackgroundIntegrityCheck()
+  t.after(() => check.kill('end of the test'))
   check.schedule(0)
   await logged(log, /started \(encrypted database\)/)
+  return check
+}
+
+test('a check that is stopped leaves no result, and none starts afterwards', async t => {
+  const check = await startEndlessCheck(t)
   await check.stop('shutdown')
   await logged(log, /stopped before it finished \(shutdown\), it runs again on the next start/)
   assert.equal(profile.settings.get(PASSED), undefined)
@@ -91,9 +101,8 @@ test('a check that is stopped leaves no result, and none starts afterwards', asy
   assert.equal(log.mock.callCount(), 0)
 })
 
-test('a check that ends with the session of its user is no sign of damage', async () => {
-  new BackgroundIntegrityCheck().schedule(0)
-  await logged(log, /started \(encrypted database\)/)
+test('a check that ends with the session of its user is no sign of damage', async t => {
+  await startEndlessCheck(t)
   execFileSync('pkill', ['-P', String(process.pid)])
   await logged(error, /ended without a result/)
   assert.equal(profile.settings.get(PASSED), undefined)
