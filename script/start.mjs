@@ -23,7 +23,7 @@ if (process.platform === 'win32') {
   endIfOpen()
   installModules()
   const node = findNode()
-  buildIfChanged(node)
+  if (!isBuilt()) runOrEnd(node, [join('script', 'build.ts')])
   const app = withoutConsole(node)
   // Left alone, the young generation doubles up to 128 MB in a long sync, and the last doubling stops every window.
   spawn(app, ['--max-semi-space-size=16', join(root, 'dist', 'main.js'), ...args], {
@@ -83,13 +83,6 @@ function isBuilt() {
   )
   const newest = Math.max(...['package.json', ...sources].map(path => statSync(path).mtimeMs))
   return existsSync(built) && statSync(built).mtimeMs >= newest
-}
-
-/** @param {string} node */
-function buildIfChanged(node) {
-  if (isBuilt()) return
-  runOrEnd(node, [join('script', 'build.ts')])
-  writeFileSync(built, '')
 }
 
 /**
