@@ -8,6 +8,7 @@ import { appEvents } from './browser/appState.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { attachApplicationMenu, menus } from './menus.ts'
+import type { AppWindow } from './types.ts'
 
 let shell: Shell
 before(async () => {
@@ -19,6 +20,15 @@ before(async () => {
   )
 })
 after(() => shell.close())
+
+/** With the display's own mouse; returns once the page has told where that was, as the app waits for it too. */
+async function rightClick(window: AppWindow, left: number, top: number): Promise<void> {
+  const { x, y } = window.getBounds()
+  const told = Promise.withResolvers<unknown>()
+  window.page.once('context-menu', told.resolve)
+  execFileSync('xdotool', ['mousemove', `${x + left}`, `${y + top}`, 'click', '3'])
+  await told.promise
+}
 
 test('a context menu answers to the pointer and to the keyboard', async () => {
   const window = await shell.open('main')
@@ -127,14 +137,15 @@ test('Alt alone opens the application menu, but not while writing or after it ha
   const window = await shell.open('main')
   await eventually(() => window.isFocused(), 'focus')
   await delay(500)
-  const { evaluate, misses, sees } = shell.hands(window)
+  const { evaluate, misses, sees, until } = shell.hands(window)
   const xdotool = (...args: string[]) => execFileSync('xdotool', args)
   menus.setApplicationMenu(() => [{ label: 'File', click() {} }])
   const { x, y } = window.getBounds()
   xdotool('mousemove', `${x + 200}`, `${y + 200}`, 'keydown', 'alt', 'mousedown', '1')
   for (const at of [230, 260, 290]) xdotool('mousemove', `${x + at}`, `${y + at}`, 'sleep', '0.1')
-  xdotool('mouseup', '1', 'sleep', '0.2', 'keyup', 'alt')
-  await eventually(() => window.getBounds().x > x, 'the move')
+  xdotool('mouseup', '1')
+  await until(`screenX > ${x}`)
+  xdotool('keyup', 'alt')
   await delay(300)
   await misses('menuitem', 'File')
   await evaluate(`document.querySelector('input').focus()`)
@@ -171,11 +182,8 @@ test('a context menu is as large as the page has been made', async () => {
     return { left, height: bottom - top }
   }
   menus.setApplicationMenu(() => [{ role: 'zoomIn' }, { role: 'resetZoom' }])
-  const { x, y } = window.getBounds()
   const open = async () => {
-    execFileSync('xdotool', ['mousemove', `${x + 300}`, `${y + 200}`, 'click', '3'])
-    // The page tells where that was.
-    await delay(300)
+    await rightClick(window, 300, 200)
     void menus.popup(window, items)
   }
   await open()
@@ -208,9 +216,7 @@ test('a submenu without room beside its menu opens by a click alone', async () =
   const pointer = (left: number, top: number, ...then: string[]) =>
     execFileSync('xdotool', ['mousemove', `${x + left}`, `${y + top}`, ...then])
   const open = async (itemTop: number) => {
-    pointer(280, 100, 'click', '3')
-    // The page tells where that was.
-    await delay(300)
+    await rightClick(window, 280, 100)
     void menus.popup(window, [{ label: 'Move to another folder', submenu: folders }, item('Archive')])
     await sees('menuitem', 'Archive')
     pointer(310, itemTop, 'sleep', '0.5')
