@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { runInBrowser } from '#test/localStorage.ts'
@@ -23,9 +23,9 @@ test('reads the journals and tables that the browser writes, and outlives their 
   assert.deepEqual(items(), [long, '規則', 'new', null])
 
   const store = join(profile, 'Local Storage', 'leveldb')
-  const [journal, table] = ['.log', '.ldb'].map(ending =>
-    join(store, readdirSync(store).find(name => name.endsWith(ending))!),
-  )
+  const [journal] = globSync(join(store, '*.log'))
+  // A start that stored nothing leaves a short one.
+  const table = globSync(join(store, '*.ldb')).find(file => statSync(file).size > 1000)
   const cut = readFileSync(journal!).subarray(0, 20)
   writeFileSync(journal!, cut)
   assert.deepEqual(items(), [long, '規則', 'old', 'here'])
