@@ -387,6 +387,24 @@ test('mail that comes in right before a key stays, and the next row opens', asyn
   await page.selects('3')
 })
 
+test('behind a row that a new mail has lifted to the top, the list goes on where that one was chosen', async t => {
+  for (const [keys, filedElsewhere, next] of [
+    ['ArrowDown ArrowDown ArrowDown', 6, '4'],
+    ['ArrowDown ArrowDown ArrowDown', 4, '5'],
+    ['ArrowDown ArrowDown ArrowDown ArrowDown Shift+ArrowUp', 6, '5'],
+  ] as const) {
+    const mails = mailsUpTo(6)
+    mails[2] = listMail(3, { thread_id: 't' })
+    const page = await openWith(t, mails, { 'move-messages-to-trash-mailbox': () => true })
+    for (const key of keys.split(' ')) await page.press(key)
+    mails[filedElsewhere - 1] = listMail(7, { thread_id: 't', flags: [], date: Date.UTC(2025, 5, 1) })
+    await page.push('sidebar-counts-changed')
+    await page.until(`${subjectsOf('')}.startsWith('7 1 2 ')`)
+    await page.press('Delete')
+    await page.selects(next)
+  }
+})
+
 test('behind what another device has filed, a key means nothing until the user has chosen again', async t => {
   const mails = [1, 2, 3, 4, 5].map(pid => listMail(pid, pid < 4 ? { thread_id: 't' } : {}))
   const moved: number[][] = []

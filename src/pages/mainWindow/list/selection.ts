@@ -61,6 +61,8 @@ let anchorKey: string | null = null
 const openedPid = ref<number | null>(null)
 /** When the user chose his rows. */
 let chosenAt: Moment = { newestPid: Number.POSITIVE_INFINITY }
+/** All rows as they stood then. */
+let listThen: readonly MailGroup[] = []
 /** The rows that the user has sent off since he last chose one, by their keys. */
 let leftRows: ReadonlyMap<string, MailGroup<ListRow>> = new Map()
 /** Those of them that an undo is bringing back. They are selected before the list has them again. */
@@ -142,6 +144,7 @@ function select(keys: Iterable<string>, coming: typeof leftRows = new Map()): vo
   comingRows.value = coming
   forgetFiled()
   chosenAt = thisMoment()
+  listThen = groupedList.value.groups
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
@@ -354,7 +357,7 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   const places = [cursor, keyToGoOnFrom].map(wanted => before.groups.findIndex(({ key }) => key === wanted))
   const place = places.find(at => at >= 0) ?? 0
   const isLeft = ({ key }: MailGroup) => newKey(key) !== null
-  const neighbour = before.groups.slice(place).find(isLeft) ?? before.groups.findLast(isLeft)
+  const neighbour = rowsFrom(place, before.groups).find(isLeft) ?? before.groups.findLast(isLeft)
 
   anchorKey = newKey(anchorKey)
   keyToGoOnFrom = newKey(neighbour?.key ?? null)
@@ -369,6 +372,14 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   select(cursorKey.value === null ? [] : [cursorKey.value])
   anchorKey = cursorKey.value
   leftRows = allLeft
+}
+
+/** What follows a row. Where a newer mail has lifted that one, it is what followed when the user chose it. */
+function rowsFrom(place: number, groups: readonly MailGroup[]): readonly MailGroup[] {
+  const row = groups[place]
+  const placeThen = listThen.findIndex(({ key }) => key === row?.key)
+  const isLifted = placeThen >= 0 && listThen[placeThen]!.mails[0]!.pid !== row!.mails[0]!.pid
+  return isLifted ? listThen.slice(placeThen) : groups.slice(place)
 }
 
 /**
