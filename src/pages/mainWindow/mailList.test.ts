@@ -1051,6 +1051,19 @@ test('the row of a sender opens their other mails too, and asks before it takes 
   assert.deepEqual(page.callsOf('move-messages-to-trash-mailbox'), [])
 })
 
+test('grouped by sender, sent mail is no single row that one key would delete', async t => {
+  const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
+  const mails = [1, 2, 3, 4].map(pid =>
+    listMail(pid, { mail_from, mailbox_id: pid < 3 ? '1-INBOX' : '1-Sent', thread_id: `t${pid}` }),
+  )
+  const page = await openWith(t, mails, {}, { mailList: { groupingMode: 'sender' } })
+  await page.lists('1')
+  await page.click('treeitem', 'Sent')
+  await page.lists('3 4')
+  await page.click('treeitem', 'Inbox')
+  await page.lists('1')
+})
+
 test('a copy into Local Folders goes its own way, and tells why mails were left out', async t => {
   const page = await openWith(t, mailsUpTo(2), {
     'load-mailaccounts-from-db': () => [

@@ -46,9 +46,12 @@ const pinOrder = useSetting(listSettings.pinOrder)
 
 export const hidesReactions = computed(() => reactionsMode.value === 'both')
 
+/** In Sent and Drafts all mail has one sender, and would be a single row. */
+const groupsOwnMail = computed(() => /^(sent|drafts)$/.test(shownQuery.value?.view.role ?? ''))
+
 export const groupingOptions = computed(
   (): GroupingOptions => ({
-    mode: groupingMode.value,
+    mode: groupingMode.value === 'sender' && groupsOwnMail.value ? 'thread' : groupingMode.value,
     senders: contactEmailsWithGroupBySender.value,
     pinOrder: pinsLead.value ? pinOrder.value : null,
     answered: answeredPids,
