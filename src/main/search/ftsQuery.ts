@@ -9,8 +9,8 @@ import {
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 const SHORTEST_GUESSED_BEGINNING = 4
-/** Such as a year, which nobody writes as an amount. */
-const SHORT_NUMBER = /^\d{4,6}$/
+/** A year, or as long as a postcode: hardly meant as an amount. */
+const UNGROUPED_NUMBER = /^((19|20)\d\d|\d{5,6})$/
 
 interface SearchTerms {
   /** What stood in double quotes. */
@@ -71,7 +71,7 @@ export function splitSearchTerms(
     const typed = phrasesOf(word, '*')
     const others = (otherForms.get(word) ?? []).map(form => `"${form}"`)
     return {
-      asTyped: SHORT_NUMBER.test(word) ? typed : [...typed, ...forms],
+      asTyped: UNGROUPED_NUMBER.test(word) ? typed : [...typed, ...forms],
       all: [...typed, ...forms, ...others],
     }
   })

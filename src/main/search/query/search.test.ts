@@ -313,7 +313,7 @@ test('where few mails have a word as it was typed, those with other endings foll
   db.exec('DELETE FROM mails WHERE pid >= 300')
 })
 
-test('hits as typed stand before those with another ending, a year before the same digits in thousands', async () => {
+test('hits as typed stand before those with another ending, and a year before the same digits in thousands, unlike an amount', async () => {
   const firstPage = async (text: string) => {
     const found = await queryRequests['search-mails-first-page']({ page: {} } as never, { text }, 5)
     return found.mails.map(({ pid }) => pid)
@@ -324,6 +324,9 @@ test('hits as typed stand before those with another ending, a year before the sa
     storeMail(pid, { subject: 'Laterne 2,024', body_search_text: 'Laterne', date: day(20) })
   assert.deepEqual(await firstPage('Laternen'), [300, 302, 301])
   assert.deepEqual(await firstPage('2024'), [300, 302, 301])
+  storeMail(303, { subject: 'Order', body_search_text: 'Number: 12501', date: day(1) })
+  storeMail(304, { subject: 'Invoice', body_search_text: 'Total: 1.250,00', date: day(20) })
+  assert.deepEqual(await firstPage('1250'), [304, 303])
   db.exec('DELETE FROM mails WHERE pid >= 300')
 })
 
