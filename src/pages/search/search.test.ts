@@ -122,11 +122,17 @@ test('among the contacts that a search finds, no key means the mails behind them
   await shows('Choir')
 })
 
-test('a name that stands in no mail shows its contact, and not the mails with another ending', async () => {
+test('a name that stands in no mail shows its contact, and the mails with another ending to whoever goes back to them', async () => {
   await main.evaluate(`contactAPI.create({ name: 'Anna Choim', email: 'anna@example.com' })`)
   await search('choim')
   await main.until(`document.querySelector('.hit')?.textContent.includes('Anna Choim')`)
-  await main.sees('tab', 'Mail 1')
+  await main.click('tab', 'Mail 1')
+  await imap.deliver(ALICE, testMail({ subject: 'Choir, too' }))
+  await main.sees('tab', 'Mail 2')
+  assert.equal(
+    await main.evaluate(`document.querySelector('[role=tab][aria-selected=true]').innerText`),
+    'Mail 2',
+  )
   await main.click('button', 'Clear the search')
   await shows('Choir')
 })

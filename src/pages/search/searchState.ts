@@ -242,11 +242,11 @@ async function isMuchMissing(readsTexts: boolean): Promise<boolean> {
 
 /**
  * Nobody looks for files behind a list without mail, or for mail behind one without files, or for a person behind mails
- * with other words than the typed name.
+ * with other words than the typed name. Once only: new mail has the list read again, and whoever has gone back reads on.
  */
 function showWhatWasFound(search: StartedSearch): void {
   const { counts, criteria, tab, noneAsTyped } = search
-  if (counts.mail === undefined || !criteria.text) return
+  if (search.movedTo || counts.mail === undefined || !criteria.text) return
   if (noneAsTyped && tab === 'mail' && counts.contact) search.tab = search.movedTo = 'contact'
   if (counts[search.tab] !== 0) return
   const found = (['mail', 'contact', 'attachment'] as const).find(kind => counts[kind])
