@@ -279,6 +279,23 @@ test('a password that is being typed while its field goes ends in no other, and 
   await page.close()
 })
 
+test('a sign-in that comes where the password field was is not chosen by the second click there, but later', async () => {
+  for (const [msAgo, way, password] of [
+    // However long the way to the second click takes here.
+    [-60_000, 'password', 'secret'],
+    [1_000, 'microsoft', undefined],
+  ] as const) {
+    const page = await openSetup({})
+    await page.evaluate(`(now => { performance.now = () => now - ${msAgo} })(performance.now())`)
+    await page.click('textbox', 'Password')
+    await page.click('radio', 'Microsoft')
+    await page.type('secret')
+    const value = (field: string) => page.evaluate(`document.querySelector('${field}')?.value`)
+    assert.deepEqual([await value(':checked'), await value('[type=password]')], [way, password])
+    await page.close()
+  }
+})
+
 test('a pasted app password goes without its blanks', async () => {
   const page = await openSetup(withoutRegistrations, 'mara@gmail.com')
   await page.fill('Password', 'abcd efgh ijkl mnop')
