@@ -307,6 +307,32 @@ test('a pasted app password goes without its blanks', async () => {
   await page.close()
 })
 
+test('a refused password is tried once without the blanks around it, and stored as it was taken', async () => {
+  for (const [typed, right, tried] of [
+    ['secret ', 'secret', ['secret ', 'secret']],
+    ['secret ', 'secret ', ['secret ']],
+    ['secret ', '', ['secret ', 'secret']],
+    ['secret', '', ['secret']],
+  ] as const) {
+    const page = await openSetup({
+      'test-imap-connection-verbose': ({ incoming_password }) =>
+        incoming_password === right ? { ok: true } : refused({ reason: 'auth-failed' }),
+    })
+    await page.fill('Password', typed)
+    await page.press('Enter')
+    await (right ? page.finishes() : page.shows('The server refused this password'))
+    const tests = page.sent<SubmittedCredentials>('test-imap-connection-verbose')
+    assert.deepEqual(
+      tests.map(({ incoming_password }) => incoming_password),
+      tried,
+    )
+    const [saved] = page.sent<AccountSetup>('mail-account:save-from-setup')
+    const { incoming_password = '', outgoing_password = '' } = saved?.credentials ?? {}
+    assert.deepEqual([incoming_password, outgoing_password], [right, right])
+    await page.close()
+  }
+})
+
 test('at a provider with a sign-in of its own nobody is asked for a password', async () => {
   const tokens = { access_token: 'a', refresh_token: 'r' }
   const more: Answers = {

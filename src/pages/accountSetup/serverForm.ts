@@ -174,9 +174,28 @@ export function withServerWords(text: string, { error }: ConnectionFailure): str
   return error.trim() ? `${text} ${t('imapSmtpForm.serverSays', { error })}` : text
 }
 
-/** Signs in to the server that the credentials name for this side, and leaves again. */
-export function testServer(side: Side, credentials: SubmittedCredentials): Promise<ConnectionTestResult> {
-  return side === 'incoming'
+/**
+ * Signs in to the server that the credentials name for this side, and leaves again. Blanks around a password that came
+ * along when it was pasted, and keep the user out, are taken from the credentials.
+ */
+export async function testServer(
+  side: Side,
+  credentials: SubmittedCredentials,
+): Promise<ConnectionTestResult> {
+  const result = await signInTo(side, credentials)
+  const typed = credentials[`${side}_password`]
+  const password = typed?.trim()
+  if (result.ok || result.reason !== 'auth-failed' || !password || password === typed) return result
+  const trimmed = { ...credentials, [`${side}_password`]: password }
+  // Entered once for both servers.
+  if (credentials.outgoing_password === typed) trimmed.outgoing_password = password
+  const retried = await signInTo(side, trimmed)
+  if (!retried.ok) return result
+  Object.assign(credentials, trimmed)
+  return retried
+}
+
+const signInTo = (side: Side, credentials: SubmittedCredentials): Promise<ConnectionTestResult> =>
+  side === 'incoming'
     ? window.emailAPI.testImapConnectionVerbose(credentials)
     : window.smtpAPI.testSmtpConnection(credentials)
-}

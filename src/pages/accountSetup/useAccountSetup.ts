@@ -260,7 +260,7 @@ export function useAccountSetup(finished: (address: string) => void) {
         const credentials = {
           provider: servers.provider,
           ...base,
-          ...credentialsOf(side, endpoint, ...loginAt(side)),
+          ...credentialsOf(side, endpoint, ...loginAt(side, base.incoming_password)),
         }
         let result: ConnectionTestResult = reached[i]!
         if (result.ok) result = await stage(side, signal, () => testServer(side, credentials))
@@ -285,8 +285,9 @@ export function useAccountSetup(finished: (address: string) => void) {
     return null
   }
 
-  function loginAt(side: Side): [username: string, password: string] {
-    const usual = { username: usualLogin(), password: way.value === 'password' ? form.password : '' }
+  /** The outgoing server gets the password as the incoming one has taken it. */
+  function loginAt(side: Side, password = form.password): [username: string, password: string] {
+    const usual = { username: usualLogin(), password: way.value === 'password' ? password : '' }
     return step.value === 'servers' ? entry.loginAt(side, usual) : [usual.username, usual.password]
   }
 

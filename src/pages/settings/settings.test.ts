@@ -338,14 +338,20 @@ const SERVERS_LET_IN: typeof answers = {
   'create-or-update-mailaccountcredentials': credentials => credentials as never,
 }
 
-test('one new password goes to both servers', async () => {
+test('one new password goes to both servers, without the blank that was pasted along', async () => {
   const page = await pages.open({
     route: 'settings/accounts',
-    answers: SERVERS_LET_IN,
+    answers: {
+      ...SERVERS_LET_IN,
+      'test-imap-connection-verbose': ({ incoming_password }) =>
+        incoming_password === 'the new one'
+          ? { ok: true }
+          : { ok: false, error: 'No', reason: 'auth-failed' },
+    },
   })
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')
-  await page.fill('Password', 'the new one')
+  await page.fill('Password', 'the new one ')
   await page.press('Enter')
   await page.sees('button', 'Change')
   const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
