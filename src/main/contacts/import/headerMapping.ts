@@ -5,7 +5,7 @@ import { mainAddressOf, valuesOfCell } from '../shared/importedAddress.ts'
 import { isContactLinkKind } from '../shared/linkKinds.ts'
 import { contactLinksFromCell, importedContactLink, mergeContactLinks } from '../shared/links.ts'
 import type { Mapping, SourceRow } from './channels.ts'
-import { FORMAT_MAPS, FUZZY_RULES, type NamePart, namePartsOf } from './knownColumns.ts'
+import { FORMAT_MAPS, FUZZY_RULES, type NamePart, namePartsOf, personIn } from './knownColumns.ts'
 import { pickContactGroup } from './readers/contactFile.ts'
 
 const MIN_SCORE = 2
@@ -37,10 +37,13 @@ export function detectMapping(headers: string[]): { mapping: Mapping; detectedFo
     })
     .filter(({ score }) => score >= MIN_SCORE)
     .sort((a, b) => b.score - a.score)
+  const targets = keys.map((key, at) => best?.targets[at] ?? fuzzyMatch(key, best?.targets ?? []))
+  // Lists of tickets name the buyer beside each guest, and a contact has the name of one person.
+  const people = keys.filter((_, at) => targets[at] === 'name').map(personIn)
+  const person = people.includes(undefined) ? undefined : people[0]
+  const isOther = (at: number) => targets[at] === 'name' && personIn(keys[at]!) !== person
   return {
-    mapping: Object.fromEntries(
-      headers.map((header, at) => [header, best?.targets[at] ?? fuzzyMatch(keys[at]!, best?.targets ?? [])]),
-    ),
+    mapping: Object.fromEntries(headers.map((header, at) => [header, isOther(at) ? 'ignore' : targets[at]!])),
     detectedFormat: best?.name ?? 'unknown',
   }
 }

@@ -229,6 +229,10 @@ test('lists of clubs, schools and offices give first name and surname, however t
     ['Achternaam;Tussenvoegsel;Voornaam', 'Berg;van der;Anna', 'Anna van der Berg'],
     ['Imię i nazwisko', 'Anna Nowak', 'Anna Nowak'],
     ['Vezetéknév;Keresztnév', 'Nagy;János', 'Nagy János'],
+    ['Teilnehmer*in Nachname;Teilnehmer*in Vorname', 'Huber;Anna', 'Anna Huber'],
+    ['Full legal name;Emergency contact first name', 'Anna Berg;Ola', 'Anna Berg'],
+    ['Buyer last name;Buyer first name;Attendee first name', 'Berg;Anna;Ola', 'Anna Berg'],
+    ['Buyer last name;Last name;First name', 'Hansen;Berg;Anna', 'Anna Berg'],
   ]
   for (const [header, row, name] of cases) {
     const columns = header.split(';')

@@ -120,10 +120,16 @@ const FILLER =
 
 export type NamePart = keyof typeof NAME_WORDS
 
+const PERSON = /^(attendee|buyer|participant|ansprechpartner|käufer|teilnehmer\S*|full legal) (?=.*name)/
+
+/** Whose name it is, where a column says so that may stand beside those of the contact. */
+export const personIn = (header: string): string | undefined => PERSON.exec(header)?.[1]
+
 /** Which parts of a name a column says it holds, in its order, such as "Last, First" or "Nom et prénom"; none for others. */
 export function namePartsOf(header: string): NamePart[] {
   const words = header
     .replace(/^(contact|member|player|student|pupil|parent|customer|client|billing) (?=.*name)/, '')
+    .replace(PERSON, '')
     // "Vor- und Nachname", "För- och efternamn".
     .replace(/^(vor|voor|f[oö]r|etu)-/, 'firstname ')
     .replace(/^(nach|zu)-/, 'surname ')
