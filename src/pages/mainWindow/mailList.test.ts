@@ -1197,6 +1197,20 @@ test("a folder's whole name leads to it, past those that only contain the name",
   await page.sees('dialog', 'Move to folder')
 })
 
+test('a mail that lies in the named folder already stays there, though another account has one of that name', async t => {
+  const page = await openWith(t, mailsUpTo(2), {
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', { INBOX: 0, Clients: 0 }),
+      accountRecord(2, 'Home', { INBOX: 0, Taxes: 0 }),
+    ],
+    'move-messages-to-mailbox': () => true,
+  })
+  for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
+  await page.sees('combobox', 'Find a folder')
+  for (const key of [...'inbo', 'Enter', 'Control+a', ...'taxe', 'Enter']) await page.press(key)
+  assert.deepEqual((await page.call('move-messages-to-mailbox')).slice(5, 7), [2, 'Taxes'])
+})
+
 test('a mail of Local Folders can be deleted, but not go to folders that exist on servers only', async t => {
   const mails = [listMail(1, { mail_account_id: 2, mailbox_id: '2-Keepsakes' }), listMail(2)]
   const page = await openWith(t, mails, {
