@@ -245,6 +245,8 @@ test('a mail that may have left waits while its mailbox does not answer, and a r
   account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { cut: 'before' })
   await processOutbox()
   assert.deepEqual([states(), account.smtp.received.length], [['pending 1'], 1])
+  // It is not said to have failed: whoever believes that sends it twice.
+  assert.equal(getOutboxItems()[0]!.last_error, 'waits:unconfirmed')
   account.proxy.clear()
 
   await account.sync()

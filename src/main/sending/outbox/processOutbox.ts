@@ -222,7 +222,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     return finishAccepted(row, { ...mail, inReplyTo }, messageId)
   }
   if (wasAccepted === undefined && staysInDoubt(row)) {
-    putBack(row, t('outboxPanel.error.interrupted'))
+    putBack(row, waitMarker('unconfirmed'))
     putOff(row.id)
     return 'kept'
   }
