@@ -127,15 +127,23 @@ test('when all rows in sight are deleted, the list goes on at the row behind the
   )(document.querySelector('.mail-list').getBoundingClientRect())`)
 })
 
-test('the end of the list can be scrolled above a notice', async t => {
-  const page = await openWith(t, mailsUpTo(30), { 'move-messages-to-trash-mailbox': () => true })
-  for (const key of ['ArrowDown', 'Delete']) await page.press(key)
+test('the end of the list can be scrolled above a notice, and stays there when that goes, until it is left', async t => {
+  const page = await openWith(t, mailsUpTo(30))
+  await page.push('show-toast', { type: 'info', title: '', message: 'New mail from Ann', timeoutMs: 0 })
+  const list = `document.querySelector('.mail-list')`
   await page.until(`(list => {
     list.scrollTop = list.scrollHeight
-    const last = list.querySelector('[aria-posinset="29"]')
+    const last = list.querySelector('[aria-posinset="30"]')
     const notice = document.querySelector('.toast')
     return last?.getBoundingClientRect().bottom <= notice?.getBoundingClientRect().top
-  })(document.querySelector('.mail-list'))`)
+  })(${list})`)
+  const place = await page.evaluate<number>(`${list}.scrollTop`)
+  await page.click('button', 'Close')
+  await page.until(`!document.querySelector('.toast')`)
+  await page.evaluate('new Promise(drawn => requestAnimationFrame(() => setTimeout(drawn)))')
+  assert.equal(await page.evaluate(`${list}.scrollTop`), place)
+  await page.evaluate(`${list}.scrollTop = 0`)
+  await page.until(`${list}.scrollHeight - ${list}.clientHeight < ${place}`)
 })
 
 test('that a mail was answered or forwarded is told in the list and in the open mail, also when a colleague does it', async t => {
