@@ -21,7 +21,9 @@ const OUTBOX_FLUSH_MS = 6_000
 export function handleBeforeQuit(event: Preventable): void {
   if (getExitPhase() === 'done') return
   event.preventDefault()
-  const letters = isLeaving() || isSessionEnding() ? [] : openComposeWindows()
+  // A page that the display has taken with it does not answer.
+  const letters =
+    isLeaving() || isSessionEnding() ? [] : openComposeWindows().filter(({ page }) => !page.isLoading())
   // Behind the lock nobody would see the question.
   if (letters.length === 0 || isAppLocked()) leave()
   else void keepUnsavedLetter(letters).then(isKept => isKept || leave())

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type AppWindow, startApp } from '#test/app.ts'
+import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startLineProxy } from '#test/servers/lineProxy.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
@@ -216,4 +217,21 @@ test('quitting ends the delay of a mail, and the next start leads back to the le
     `[...document.querySelectorAll('input')].some(({ value }) => value === 'Half of a letter')`,
   )
   await again.until(`document.title.endsWith(': Half of a letter')`)
+})
+
+test('after a log-off with an open letter, the next start brings the app back', async () => {
+  const { DISPLAY } = app.env
+  await app.kill()
+  const display = await startVirtualDisplay()
+  app.env.DISPLAY = display.name
+  app.start([])
+  await call(await app.window(), 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const letter = await app.window('#/compose-mail')
+  await call(letter, 'emailAPI.saveDraftMail', { mail_account_id: accountId, subject: 'Open' })
+  await display.stop()
+  await until(() => app.log().includes('Missing X server'))
+
+  app.env.DISPLAY = DISPLAY
+  app.start([])
+  await app.window()
 })
