@@ -1238,6 +1238,28 @@ test('the code of a ticket can be scanned in a dark window', async () => {
   }
 })
 
+test('in a dark window black icons and logos get no white rim, as codes do', async () => {
+  const bars = [1, 4, 6, 11, 13, 17, 22, 24, 27, 29, 33, 36, 39, 44, 46, 51, 54, 56]
+  const drawings = [
+    ['<path d="M0 9h60v42H0zm6 6 24 16 24-16v-3L30 28 6 12z" fill-rule="evenodd"/>', 'none'],
+    ['<text y="42" textLength="60" font-size="40" font-weight="900">TENTS</text>', 'none'],
+    [bars.map(x => `<path d="M${x} 0h${1 + (x % 2)}v50h-${1 + (x % 2)}z"/>`).join(''), 'solid'],
+  ] as const
+  const pictures = drawings.map(async ([shapes]) => {
+    const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" viewBox="0 0 60 60">${shapes}</svg>`
+    return `<img width="60" src="data:image/png;base64,${(await sharp(Buffer.from(drawing)).png().toBuffer()).toString('base64')}">`
+  })
+  const page = await openFolder([`<p>Anna</p>${(await Promise.all(pictures)).join('')}`])
+  await page.look({ dark: true })
+  await openRow(page)
+  await untilInMail(
+    page,
+    `document.images.length > 0 && [...document.images].every(({ complete }) => complete)`,
+  )
+  const rims = `[...document.images].map(picture => getComputedStyle(picture).outlineStyle).join()`
+  await untilInMail(page, `${rims} === '${drawings.map(([, rim]) => rim).join()}'`)
+})
+
 test('what the app says of a mail stands above the recipients, where the mail can draw nothing', async () => {
   const page = await openFolder([`<p>Look</p><img src="https://a.example/1">`])
   await openRow(page)

@@ -8,6 +8,8 @@ const WHITE = 192
 /** A code has about as much of the one as of the other; lines and most scanned pages have not. */
 const LEAST_OF_EACH = 0.2
 const MAX_GRAY = 0.1
+/** An icon has at most so many edges between dark and light on its way from one side to the other. */
+const MAX_EDGES = 7
 /** A table with fewer cells is a bar or a gap. */
 const MIN_CELLS = 40
 
@@ -26,7 +28,7 @@ export async function markIfCode(picture: HTMLImageElement): Promise<void> {
   const isPhoto = Math.max(naturalWidth, naturalHeight) > MAX_SIZE
   if (isPhoto || Math.min(naturalWidth, naturalHeight) < MIN_SIZE) return
   const readable = picture.src.startsWith('data:') ? picture : await readableCopy(picture)
-  if (readable && isBlackAndWhite(readable)) picture.dataset.code = ''
+  if (readable && isCode(readable)) picture.dataset.code = ''
 }
 
 /** The browser lets nobody look at a picture from the web that was not asked for with that in mind. */
@@ -45,20 +47,30 @@ const isDrawnInCells = (table: Element): boolean =>
   !table.textContent.trim() &&
   !table.querySelector('img')
 
-function isBlackAndWhite(picture: HTMLImageElement): boolean {
+function isCode(picture: HTMLImageElement): boolean {
   const context = new OffscreenCanvas(SAMPLE, SAMPLE).getContext('2d', { willReadFrequently: true })!
   context.fillStyle = '#fff'
   context.fillRect(0, 0, SAMPLE, SAMPLE)
   context.imageSmoothingEnabled = false
   context.drawImage(picture, 0, 0, SAMPLE, SAMPLE)
   const { data } = context.getImageData(0, 0, SAMPLE, SAMPLE)
+  const isDark: boolean[] = []
   let black = 0
   let white = 0
   for (let at = 0; at < data.length; at += 4) {
     const colors = data.subarray(at, at + 3)
+    isDark.push(Math.max(...colors) < 128)
     if (Math.max(...colors) < BLACK) black++
     else if (Math.min(...colors) > WHITE) white++
   }
   const all = SAMPLE * SAMPLE
-  return Math.min(black, white) > LEAST_OF_EACH * all && black + white > (1 - MAX_GRAY) * all
+  if (Math.min(black, white) <= LEAST_OF_EACH * all || black + white <= (1 - MAX_GRAY) * all) return false
+  if (edgesIn(isDark, 1) <= MAX_EDGES) return false
+  // Words have as many from left to right as a barcode, but none of them is the same all the way down.
+  const aboveMiddle = isDark.slice(all * 0.375, all / 2)
+  return edgesIn(isDark, SAMPLE) > MAX_EDGES || edgesIn(aboveMiddle, SAMPLE) === 0
 }
+
+/** On an average line; the next sample on it is `step` further on. */
+const edgesIn = (isDark: readonly boolean[], step: number) =>
+  isDark.filter((dark, at) => at >= step && dark !== isDark[at - step]).length / SAMPLE
