@@ -852,6 +852,17 @@ test('of a quote nothing is folded away that the answered mail does not say, wha
     else assert.match(shown[at]!, /^Fine\s*$/)
 })
 
+test('a reply whose quote is made of many boxes opens like any other', async () => {
+  const answered = Array<string>(40).fill(many(n => `word${n} `, 5_000))
+  const boxes = many(n => `<table><td>${n} offers for all friends of tents and lakes</table>`, 1_500)
+  const page = await openFolder([`<p>Fine</p><blockquote type="cite">${boxes}</blockquote>`], {
+    'get-earlier-texts': () => ({ answered, before: [] }),
+  })
+  db.exec(`UPDATE mails SET in_reply_to = '<question@example.org>'`)
+  await openRow(page)
+  await page.sees('button', 'Quoted text')
+})
+
 test('a short mail whose styles make much of it opens like any other', async () => {
   const words = 'words go on '.repeat(500)
   const styled = '<style>h1 { font-size: 2.5em; } li::before { content: "→ "; }</style>'

@@ -40,6 +40,8 @@ const SAYS_WHO =
   /^(?=.*\d[:.h]\d\d)(?=.*(?:\b\d{4}\b|\d[./-]\d\d?[./-]\d)).{0,300}[:：]$|@[^\s@<>]{1,200}>.{0,200}[:：]$/
 /** An answer may stand alone in the first box of a newsletter. */
 const MIN_WARNING = 40
+/** Each takes a moment to compare. */
+const MAX_WARNINGS = 3
 const BOX = 'table, [style*=background], [style*=border]'
 /** Where the warning of a widespread gateway ends, which begins with the mail's own first words. */
 const WARNING_END = 'ZjQcmQRYFpfptBannerEnd'
@@ -108,7 +110,7 @@ function lastAnswer(
   let head = headLength(lines)
   head += textsFrom(head, head + MAX_HEAD).findIndex(text => text.includes(WARNING_END)) + 1
   // Gateways put their warnings above the answered mail.
-  for (;;) {
+  for (let warnings = 0; warnings < MAX_WARNINGS; warnings++) {
     const box = textsFrom(head, head + boxLength(lines.slice(head)))
     if (box.join('').length < MIN_WARNING || lastNewLine(box, earlier) !== undefined) break
     head += box.length
