@@ -1,17 +1,14 @@
-import { removeDiacritics } from '#main/foundation/foldCase.ts'
 import {
   collapseWhitespace,
-  isSeparatorLine,
   looksLikeForwardDivider,
-  looksLikeHeaderLine,
   looksLikeHistoryIntroTierB,
-  looksLikeOriginalMessageDivider,
   looksLikeSenderLine,
   looksLikeSubjectLine,
   pointsBelow,
 } from '#main/mime/shared/quoteDetection.ts'
 import type { EarlierTexts } from '#main/threads/channels.ts'
-import { lastNewLine } from './saidBefore.ts'
+import { folded, isDivider, isHeader, isIntro } from './mailHeads.ts'
+import { areNotices, lastNewLine } from './saidBefore.ts'
 
 const QUOTE = 'blockquote, .gmail_quote, .yahoo_quoted, .protonmail_quote, [data-quote]'
 /** These programs put the earlier mails behind their mark, not into it. */
@@ -35,9 +32,6 @@ export function quotedIn(mail: HTMLElement): (element: Element) => boolean {
 const SHEET = '.WordSection1, .Section1'
 /** Any other blockquote may be an address or a poem that the sender has indented. */
 const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class], [id]), .yahoo_quoted'
-/** As in "3 March 2026, 9:12, Eva:", in whatever language. A time alone may be that of a meeting. */
-const SAYS_WHO =
-  /^(?=.*\d[:.h]\d\d)(?=.*(?:\b\d{4}\b|\d[./-]\d\d?[./-]\d)).{0,300}[:：]$|@[^\s@<>]{1,200}>.{0,200}[:：]$/
 /** An answer may stand alone in the first box of a newsletter. */
 const MIN_WARNING = 40
 /** Each takes a moment to compare. */
@@ -77,9 +71,13 @@ export function markQuotedHistory(
   let first = startOfHistory(pieces)
   if (first === 0 || first === pieces.length) return false
   const answer = earlier ? lastAnswer(pieces, first, earlier) : undefined
-  if (answer === undefined && pieces.slice(0, first).some(({ text }) => pointsBelow(folded(text))))
-    return false
   if (typeof answer === 'number') first = answer + 1 + startOfHistory(pieces.slice(answer + 1))
+  else {
+    // What they point to may be marked with a color alone.
+    const above = pieces.slice(0, first).map(({ text }) => text)
+    const pointers = above.filter(text => pointsBelow(folded(text)))
+    if (pointers.length > 0 && (answer === undefined || !areNotices(pointers, earlier!))) return false
+  }
   if (first === pieces.length) return false
   let start = pieces[first]!.start
   while (start.parentNode !== body && !nodesBefore(start).some(hasContent)) start = start.parentNode!
@@ -188,19 +186,6 @@ function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
   return lines.slice(0, sender).every(mayStandAbove) || isDivider(pieces[at - 1]?.text)
 }
 
-const folded = (text: string) => removeDiacritics(text.toLowerCase())
-
-function isHeader(text: string): boolean {
-  const line = folded(text)
-  return looksLikeHeaderLine(line) || looksLikeSenderLine(line) || looksLikeSubjectLine(line)
-}
-
-/** Also one such as "-----Eva wrote: -----". */
-const isDivider = (text = '') =>
-  isSeparatorLine(text) ||
-  looksLikeOriginalMessageDivider(text) ||
-  (text.startsWith('---') && text.endsWith('---'))
-
 /** How many lines at the end say whose words come next. Plain text may have broken them in two. */
 function introLength(pieces: readonly Piece[]): number {
   const [above, last] = [pieces.at(-2), pieces.at(-1)]
@@ -209,8 +194,6 @@ function introLength(pieces: readonly Piece[]): number {
   const both = collapseWhitespace(`${above?.text} ${last.text}`)
   return above?.kind === 'line' && looksLikeHistoryIntroTierB(both, folded(both)) ? 2 : 0
 }
-
-const isIntro = (text: string) => SAYS_WHO.test(text) || looksLikeHistoryIntroTierB(text, folded(text))
 
 /** The lines and quotes of a mail, in their order. `quotes` matches what is surely one; with null, all are lines. */
 function piecesOf(parent: Element, quotes: string | null): Piece[] {

@@ -1,4 +1,5 @@
 import type { EarlierTexts } from '#main/threads/channels.ts'
+import { startsWithHead } from './mailHeads.ts'
 
 // Whether a quote only repeats what it quotes. Programs wrap and mark the lines, change blanks and quotation marks, and
 // drop pictures: so letters and digits are compared, and nothing else.
@@ -66,16 +67,25 @@ export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): nu
     const text = now.slice(start, end)
     const mark = start === starts[at] && LIST_MARK.exec(lines[at]!)
     if (mark && text === (mark[1] ?? mark[2])) return false
-    // A short one has its place: above the answered mail, or at the very end.
+    // It stands above or below a mail, a short one above the first or at the very end. Between lines stand answers.
+    const next = starts.lastIndexOf(end)
+    const isAboveMail = startsWithHead(lines.slice(next, next + 2))
+    const isParagraph = text.length >= MIN_NOTICE && (end === now.length || isAboveMail)
     const isIn = (notice: string) =>
-      text.length >= MIN_NOTICE || start === 0
-        ? notice.includes(text)
-        : end === now.length && notice.endsWith(text)
+      start === 0 || isParagraph ? notice.includes(text) : end === now.length && notice.endsWith(text)
     return text.length < FEW || !notices.some(isIn)
   }
   const isLineStart = new Set(starts)
   const last = added.map(range => toLineStart(range, now, isLineStart)).findLast(isNew)
   return last ? starts.findLastIndex(from => from < last[1]) : null
+}
+
+/** Whether the sender's earlier mails have each of these paragraphs, too. */
+export function areNotices(texts: readonly string[], { before }: EarlierTexts): boolean {
+  const notices = before.map(lettersOf)
+  return texts
+    .map(lettersOf)
+    .every(text => text.length >= MIN_NOTICE && notices.some(notice => notice.includes(text)))
 }
 
 /** Where each begins when they are joined. */
