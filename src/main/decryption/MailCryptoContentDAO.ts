@@ -28,6 +28,7 @@ import {
   putDecryptedEntity,
   putSessionKeys,
 } from '#main/security/DecryptedContentCache.ts'
+import { asNotedTry } from './begunDecryptions.ts'
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from './channels.ts'
 import {
   type CryptoMailRow,
@@ -92,7 +93,7 @@ async function decryptOnce(pid: number, options: DecryptOptions): Promise<Decryp
       if (fetched.reason === 'no-source' && options.mode === 'follow-up') await write(row, 'no-source')
       return { ok: false, status: fetched.reason, error: fetched.error }
     }
-    return await decryptAndWrite(row, fetched.source, options)
+    return await asNotedTry(pid, () => decryptAndWrite(row, fetched.source, options))
   } finally {
     noteBodyArrivals()
   }

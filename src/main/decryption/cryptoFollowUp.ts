@@ -12,6 +12,7 @@ import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { pidsBehindQueuedMoves, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/windowEvents.ts'
+import { ALLOW_ONE_MORE_TRY, GIVEN_UP } from './begunDecryptions.ts'
 import { CRYPTO_MAIL_ROWS, type CryptoMailRow, hasTextOfItsOwn } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { verifyStoredSmimeSignature } from './SmimeVerifyMail.ts'
@@ -33,7 +34,7 @@ export const OWED_ROWS = `${CRYPTO_MAIL_ROWS}
     SELECT pid FROM mails WHERE crypto_content_status = 'pending'
     UNION ALL
     SELECT pid FROM mails WHERE smime_status = 'signed' AND smime_signature_valid IS NULL AND date >= ?
-  ) AND m.pid NOT IN (SELECT value FROM json_each(?))
+  ) AND m.pid NOT IN (SELECT value FROM json_each(?)) AND m.pid NOT IN (${GIVEN_UP})
   ORDER BY m.date DESC LIMIT ${FOLLOW_UP_SELECT_LIMIT}`
 
 /** The failed tries of this run of the app. */
@@ -60,7 +61,8 @@ export function requeueEncryptedMails(): void {
   void guarded('[CryptoContent] requeue failed:', async () => {
     const requeue = `
       UPDATE mails SET crypto_content_status = 'pending' WHERE crypto_content_status IN ('key-missing', 'locked')`
-    if ((await dbAsync.run(requeue)).changes > 0) scheduleCryptoFollowUp(AFTER_NEW_KEY_MS)
+    const waiting = (await dbAsync.run(requeue)).changes + (await dbAsync.run(ALLOW_ONE_MORE_TRY)).changes
+    if (waiting > 0) scheduleCryptoFollowUp(AFTER_NEW_KEY_MS)
   })
 }
 

@@ -6,6 +6,7 @@ import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { beginsArmored } from '#main/mime/parts/armoredMessage.ts'
 import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { isPgpSignatureAttachment } from '#main/openpgp/signatures/DetachedSignedParts.ts'
+import { isGivenUp } from './begunDecryptions.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
 import { announceContent, loadCryptoMailRow } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
@@ -34,7 +35,7 @@ export async function settleCryptoOfSource(
 export async function decryptOrVerify(pid: number, source: Buffer, parsed: ParsedMessage): Promise<void> {
   await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
     if (isEncryptedContainerStructure(parsed.structure) || beginsArmored(parsed.text)) {
-      await decryptStoredMail(pid, { source, mode: 'follow-up' })
+      if (!isGivenUp(pid)) await decryptStoredMail(pid, { source, mode: 'follow-up' })
     } else if (parsed.pgpInlineSigned || parsed.attachments.some(isPgpSignatureAttachment)) {
       await verifyStoredMailSignature(pid, { source })
     } else if (smimeSignedKindOfMessage({ source })) {

@@ -5,6 +5,7 @@ import {
 } from '#main/attachments/PreviewFiles.ts'
 import { requestSessionEndSnapshots, saveSessionEndDrafts } from '#main/compose/windows/SessionEndDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { takeBackRunningTries } from '#main/decryption/begunDecryptions.ts'
 import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
@@ -35,6 +36,7 @@ function endOfWindowsSession(): void {
   if (db?.open) {
     saveHeldBackTagChanges()
     forgetStarts()
+    takeBackRunningTries()
   }
   discardSealedPreviews('session-end')
   discardSealedForwardExports('session-end')

@@ -12,6 +12,7 @@ import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
 import { integrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { takeBackRunningTries } from '#main/decryption/begunDecryptions.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { openThreadWindows } from '#main/desktop/createThreadWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -80,6 +81,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   discardSealedForwardExports(reason)
   saveHeldBackTagChanges()
   forgetStarts()
+  takeBackRunningTries()
   closeDB()
 }
 

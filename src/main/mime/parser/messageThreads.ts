@@ -3,7 +3,7 @@ import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 import { withBuffers } from './mainThread.ts'
 import type { MessageWork } from './nativeMailparserWorker.ts'
 import { runInThread } from './nativeParserPool.ts'
-import { THREAD_ENDED } from './parserMessages.ts'
+import { OUT_OF_TIME, THREAD_ENDED } from './parserMessages.ts'
 
 /** What reads more than this takes time that the windows would wait. */
 export const MAX_BYTES_HERE = 64 * 1024
@@ -45,6 +45,10 @@ export function inThreadIf<Source, Facts extends unknown[], Result>(
 /** The app quits, and ended the thread before it was done. Nothing is wrong with what it worked on. */
 export function wasThreadEnded(error: unknown): boolean {
   return errorMessage(error) === THREAD_ENDED
+}
+
+export function wasOutOfTime(error: unknown): boolean {
+  return errorMessage(error).startsWith(OUT_OF_TIME)
 }
 
 /** The thread ended because this message needs more memory than any should. It would again. */

@@ -7,6 +7,7 @@ import { asBuffer } from '../raw/MimeRaw.ts'
 import { answerThread, withTexts } from './mainThread.ts'
 import {
   DEFER_TO_BACKGROUND,
+  OUT_OF_TIME,
   type ParserAnswer,
   type ParserJob,
   type ParserOrder,
@@ -138,7 +139,7 @@ function run(slot: Slot, task: Task): void {
   slot.task = task
   task.timer = setTimeout(() => {
     console.warn(`[NativePool] Task (uid: ${uid}) timed out after ${timeoutMs}ms, recycling worker`)
-    const error = job.kind === 'work' ? `Not done within ${timeoutMs / 1000} seconds` : DEFER_TO_BACKGROUND
+    const error = job.kind === 'work' ? `${OUT_OF_TIME} ${timeoutMs / 1000} seconds` : DEFER_TO_BACKGROUND
     takeTask(slot)?.resolve({ error })
     void retire(slot)
     dispatch()

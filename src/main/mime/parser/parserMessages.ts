@@ -6,6 +6,8 @@ import type { ParsedMessage } from './parsedMessage.ts'
 
 /** The error of a parse that ran out of time. */
 export const DEFER_TO_BACKGROUND = 'DEFER_TO_BACKGROUND'
+/** So begins the error of a work that ran out of time. */
+export const OUT_OF_TIME = 'Not done within'
 /** The error of a work whose thread was ended because the app quits. */
 export const THREAD_ENDED = 'THREAD_ENDED'
 

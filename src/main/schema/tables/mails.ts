@@ -223,6 +223,12 @@ export function addCryptoStates(db: Connection): void {
     'Marking encrypted mails for the follow-up pass failed',
   )
   ensureMailIndexes(db, CONTENT_INDEXES)
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS begun_decryptions (
+      mail_pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
+      tries INTEGER NOT NULL -- that have not come back
+    )
+  `)
 }
 
 /** The account-wide identity that tags, notes, pins, snoozes and follow-ups find their mails by. */
