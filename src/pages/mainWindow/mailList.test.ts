@@ -402,9 +402,10 @@ test('behind a row that a new mail has lifted to the top, the list goes on where
     ['ArrowDown ArrowDown ArrowDown ArrowDown Shift+ArrowUp', 6, '5'],
   ] as const) {
     const mails = mailsUpTo(6)
-    mails[2] = listMail(3, { thread_id: 't' })
     const page = await openWith(t, mails, { 'move-messages-to-trash-mailbox': () => true })
     for (const key of keys.split(' ')) await page.press(key)
+    // The first answer makes a conversation of it.
+    mails[2] = listMail(3, { thread_id: 't' })
     mails[filedElsewhere - 1] = listMail(7, { thread_id: 't', flags: [], date: Date.UTC(2025, 5, 1) })
     await page.push('sidebar-counts-changed')
     await page.until(`${subjectsOf('')}.startsWith('7 1 2 ')`)

@@ -377,7 +377,7 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
 /** What follows a row. Where a newer mail has lifted that one, it is what followed when the user chose it. */
 function rowsFrom(place: number, groups: readonly MailGroup[]): readonly MailGroup[] {
   const row = groups[place]
-  const placeThen = listThen.findIndex(({ key }) => key === row?.key)
+  const placeThen = listThen.findIndex(({ mails }) => row?.mails.some(({ pid }) => pid === mails[0]!.pid))
   const isLifted = placeThen >= 0 && listThen[placeThen]!.mails[0]!.pid !== row!.mails[0]!.pid
   return isLifted ? listThen.slice(placeThen) : groups.slice(place)
 }
