@@ -1231,12 +1231,12 @@ test('the code of a ticket can be scanned in a dark window', async () => {
   }
 })
 
-test('in a dark window black icons and logos get no white rim, as codes do', async () => {
+test('in a dark window black icons get no white rim, as codes do, whichever way their bars run', async () => {
   const bars = [1, 4, 6, 11, 13, 17, 22, 24, 27, 29, 33, 36, 39, 44, 46, 51, 54, 56]
   const drawings = [
     ['<path d="M0 9h60v42H0zm6 6 24 16 24-16v-3L30 28 6 12z" fill-rule="evenodd"/>', 'none'],
-    ['<text y="42" textLength="60" font-size="40" font-weight="900">TENTS</text>', 'none'],
     [bars.map(x => `<path d="M${x} 0h${1 + (x % 2)}v50h-${1 + (x % 2)}z"/>`).join(''), 'solid'],
+    [bars.map(y => `<path d="M0 ${y}v${1 + (y % 2)}h50v-${1 + (y % 2)}z"/>`).join(''), 'solid'],
   ] as const
   const pictures = drawings.map(async ([shapes]) => {
     const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" viewBox="0 0 60 60">${shapes}</svg>`

@@ -8,8 +8,8 @@ const WHITE = 192
 /** A code has about as much of the one as of the other; lines and most scanned pages have not. */
 const LEAST_OF_EACH = 0.2
 const MAX_GRAY = 0.1
-/** An icon has at most so many edges between dark and light on its way from one side to the other. */
-const MAX_EDGES = 7
+/** Between dark and light, on an average line across and one down together. An icon has no more. */
+const MAX_EDGES = 14
 /** A table with fewer cells is a bar or a gap. */
 const MIN_CELLS = 40
 
@@ -65,10 +65,7 @@ function isCode(picture: HTMLImageElement): boolean {
   }
   const all = SAMPLE * SAMPLE
   if (Math.min(black, white) <= LEAST_OF_EACH * all || black + white <= (1 - MAX_GRAY) * all) return false
-  if (edgesIn(isDark, 1) <= MAX_EDGES) return false
-  // Words have as many from left to right as a barcode, but none of them is the same all the way down.
-  const aboveMiddle = isDark.slice(all * 0.375, all / 2)
-  return edgesIn(isDark, SAMPLE) > MAX_EDGES || edgesIn(aboveMiddle, SAMPLE) === 0
+  return edgesIn(isDark, 1) + edgesIn(isDark, SAMPLE) > MAX_EDGES
 }
 
 /** On an average line; the next sample on it is `step` further on. */
