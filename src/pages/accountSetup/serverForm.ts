@@ -175,8 +175,8 @@ export function withServerWords(text: string, { error }: ConnectionFailure): str
 }
 
 /**
- * Signs in to the server that the credentials name for this side, and leaves again. Blanks around a password that came
- * along when it was pasted, and keep the user out, are taken from the credentials.
+ * Signs in to the server that the credentials name for this side, and leaves again. A refused password is tried once more
+ * without the blanks around it; if that works, the credentials get it.
  */
 export async function testServer(
   side: Side,

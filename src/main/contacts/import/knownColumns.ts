@@ -122,7 +122,7 @@ export type NamePart = keyof typeof NAME_WORDS
 
 const PERSON = /^(attendee|buyer|participant|ansprechpartner|käufer|teilnehmer\S*|full legal) (?=.*name)/
 
-/** Whose name it is, where a column says so that may stand beside those of the contact. */
+/** Which person a name column is about, such as the buyer; undefined where the header does not say. */
 export const personIn = (header: string): string | undefined => PERSON.exec(header)?.[1]
 
 /** Which parts of a name a column says it holds, in its order, such as "Last, First" or "Nom et prénom"; none for others. */

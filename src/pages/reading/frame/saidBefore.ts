@@ -67,7 +67,8 @@ export function lastNewLine(lines: readonly string[], earlier: EarlierTexts): nu
     const text = now.slice(start, end)
     const mark = start === starts[at] && LIST_MARK.exec(lines[at]!)
     if (mark && text === (mark[1] ?? mark[2])) return false
-    // It stands above or below a mail, a short one above the first or at the very end. Between lines stand answers.
+    // A server's notice stands above the quote or at the end of a mail in it, a short one only at the very end. What
+    // stands between the lines is an answer.
     const next = starts.lastIndexOf(end)
     const isAboveMail = startsWithHead(lines.slice(next, next + 2))
     const isParagraph = text.length >= MIN_NOTICE && (end === now.length || isAboveMail)
