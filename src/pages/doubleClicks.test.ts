@@ -5,16 +5,17 @@ import { composeWindowsOf } from '#test/composeWindows.ts'
 import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 
-const world = await startDesktopApp({ mails: ['Oak', 'Ash', 'Elm'].map(plainMail) })
+// On a small screen, the buttons of the windows lie above each other.
+const world = await startDesktopApp({ mails: ['Oak', 'Ash', 'Elm'].map(plainMail), displaySize: '1280x720' })
 const { app, main, smtp, xdotool } = world
 after(world.close)
 const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
 
 const named = (name: string) =>
-  `document.querySelector('.toolbar :is([aria-label^="${name}"], [title^="${name}"])')`
+  `document.querySelector(':is(.toolbar, main > header) :is([aria-label^="${name}"], [title^="${name}"])')`
 
-async function clickSlowlyTwice(name: string): Promise<void> {
-  await world.click(named(name))
+async function clickSlowlyTwice(name: string, window = main): Promise<void> {
+  await world.click(named(name), { window })
   xdotool('sleep', '0.4', 'click', '1')
   // Whatever a second click may do has begun by then.
   await delay(1_000)
@@ -26,7 +27,7 @@ test('the second click of a slow double click opens nothing once more, shuts not
   const letter = await composeWindow()
   await letter.until('document.hasFocus()')
   assert.equal(app.windows().length, 2)
-  await letter.close()
+  await clickSlowlyTwice('Send', letter)
   await closed()
 
   await clickSlowlyTwice('Flag')
@@ -43,11 +44,13 @@ test('the second click of a slow double click opens nothing once more, shuts not
 
 test('a new window takes no click on "Send" that may be the second one on "Reply", but every key and what is aimed at', async () => {
   await setDelay(0)
+  // The real mouse stays out of the window.
+  xdotool('mousemove', '0', '0')
   const letter = { type: 'new' as const, to: ['bob@example.org'] }
   const early = await open({ ...letter, clickedAt: Date.now() + 60_000 })
   await early.fill('Subject', 'By key')
   await early.click('button', 'Send')
-  assert.ok(await early.evaluate(`document.querySelector('main:not([inert])')`))
+  assert.ok(await early.evaluate(`document.activeElement.matches('input')`))
   await early.click('button', 'Cc')
   await early.fill('Cc', '', 'combobox')
   await early.press('Control+Enter')

@@ -13,9 +13,32 @@ export const AIMED_FROM = 20
 
 let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: false }
 
+/** When a button of another window was clicked. If that opened this window, or closed its own, the second click lands here. */
+let clickedElsewhereAt = 0
+/** Where the mouse was when it came to this window. */
+let start: MouseEvent | undefined
+const clicks = new BroadcastChannel('clicks')
+
 /** Each click counts on a button with `data-step`, which moves something a step. */
 export function ignoreSecondClicks(): void {
+  window.addEventListener('pointermove', event => (start ??= event), true)
+  clicks.onmessage = ({ data }: MessageEvent<number>) => {
+    expectSecondClickOf(data)
+    start = undefined
+  }
+  // The mouse button takes the focus as soon as it is down.
+  window.addEventListener('mousedown', takeFromElsewhere, true)
+  window.addEventListener('click', takeFromElsewhere, true)
   window.addEventListener('click', take, true)
+}
+
+/** It would send an empty mail, or open another one. Whoever has moved the mouse to a button means it. */
+function takeFromElsewhere(event: MouseEvent): void {
+  const isAimed =
+    start && Math.hypot(event.screenX - start.screenX, event.screenY - start.screenY) > AIMED_FROM
+  if (isAimed || event.detail === 0 || wallTime(event.timeStamp) - clickedElsewhereAt >= SLOW_MS) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
 }
 
 function take(event: MouseEvent): void {
@@ -27,6 +50,7 @@ function take(event: MouseEvent): void {
     (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
     (before.opensWindow || before.button?.ariaExpanded)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
+  if (button) clicks.postMessage(wallTime(event.timeStamp))
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -50,14 +74,15 @@ const isInPlaceOfButton = ({ timeStamp, clientX, clientY }: MouseEvent): boolean
   timeStamp - latest.at < SLOW_MS &&
   Math.hypot(clientX - latest.x, clientY - latest.y) < STILL
 
-/** For whoever opens a window to write in: when the click was that asked for it, for `isSecondClickOf` there. */
+/** For whoever opens a window to write in: when the click was that asked for it, for `expectSecondClickOf` there. */
 export function openingClick(): number {
   latest.opensWindow = true
   return wallTime(latest.at)
 }
 
-export const isSecondClickOf = (openingClick: number, { detail, timeStamp }: MouseEvent): boolean =>
-  detail > 0 && wallTime(timeStamp) - openingClick < SLOW_MS
+export function expectSecondClickOf(clickedAt: number): void {
+  clickedElsewhereAt = clickedAt
+}
 
 /** Windows that were loaded at different times agree on no other clock. */
 const wallTime = (timeStamp: number): number => Date.now() - performance.now() + timeStamp
