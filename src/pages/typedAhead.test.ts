@@ -72,19 +72,8 @@ test('accents come with their letters, also while the windows change places', as
   execFileSync('setxkbmap', ['pt'], { env: { ...process.env, ...app.env } })
   const words = ['O', 'l', 'dead_acute', 'a', 'space', 'J', 'o', 's', 'dead_acute', 'e', 'space']
   const { text } = await sentAfter(
-    ...press(
-      'ctrl+r',
-      ...words,
-      'x',
-      'Return',
-      ...words,
-      ...words,
-      'n',
-      'dead_tilde',
-      'a',
-      'o',
-      'ctrl+Return',
-    ),
+    ...['key', '--delay', '20', 'ctrl+r', 'a', 'Return'],
+    ...press(...words, 'x', 'Return', ...words, ...words, 'n', 'dead_tilde', 'a', 'o', 'ctrl+Return'),
   )
-  assert.deepEqual(text.slice(0, 2), ['Olá José x', 'Olá José Olá José não'])
+  assert.deepEqual(text.slice(0, 3), ['a', 'Olá José x', 'Olá José Olá José não'])
 })

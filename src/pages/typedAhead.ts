@@ -277,6 +277,8 @@ const isTypedAtOnce = ({ key, text, control, alt, meta }: KeyPress) =>
  * No event comes in between, but the editor is told of each change by itself, and so remembers its steps.
  */
 async function typeAtOnce(keys: KeyPress[], text: Document): Promise<void> {
+  // The editor takes no events of another window.
+  const { InputEvent, KeyboardEvent } = text.defaultView!
   let word = ''
   async function write(): Promise<void> {
     if (word) text.execCommand('insertText', false, word)
