@@ -29,6 +29,12 @@ test('the second click of a slow double click opens nothing once more, shuts not
   assert.equal(app.windows().length, 2)
   await clickSlowlyTwice('Send', letter)
   await closed()
+  await world.click(named('Reply'), { count: 2 })
+  xdotool('type', '--delay', '20', 'At 9 I go')
+  const next = await composeWindow()
+  await next.until(`document.querySelector('iframe').contentDocument.body.innerText.startsWith('At 9 I go')`)
+  await next.close()
+  await closed()
 
   await clickSlowlyTwice('Flag')
   assert.ok(await main.evaluate(`document.querySelector('[role=menu]:popover-open')`))

@@ -59,15 +59,15 @@ const isPressedAgain = ({ key, location }: KeyboardEvent) =>
 function noteDown(event: KeyboardEvent): void {
   if (isPressedAgain(event)) pressedHere++
   else down.add(event.code)
+  // What has to wait is pressed again, and then means the window that it is for.
+  collect(event)
+  if (!event.defaultPrevented) holdForOther(event)
 }
 
 /** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window, unless it passes them on. */
 export function takeFrameKey(event: KeyboardEvent): void {
   if (event.type === 'keyup') return comeUp(event)
   noteDown(event)
-  // What has to wait is pressed again, and then means the window that it is for.
-  collect(event)
-  if (!event.defaultPrevented) holdForOther(event)
   if (!event.defaultPrevented) takeLateAccent(event)
 }
 
@@ -154,7 +154,6 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     release()
     if (keysToGive === keys) keysToGive = undefined
   }
-  const listening = { capture: true, signal: holding.signal }
   const take = (event: KeyboardEvent) => {
     if (holding.signal.aborted) return
     const noneComes = isDropped || (mayWait && keys.length === 0)
@@ -164,9 +163,11 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
   releaseKeys = finish
   holdForOther = take
   holdsKeysOf = frame => frame === left && !holding.signal.aborted
-  window.addEventListener('keydown', take, listening)
-  window.addEventListener('blur', release, listening)
-  window.addEventListener('pointerdown', event => isSecondOnButton(event) || release(), listening)
+  const { signal } = holding
+  // Not with `capture`: at a click, the focus also goes from one element to another.
+  window.addEventListener('blur', release, { signal })
+  const pressed = (event: MouseEvent) => isSecondOnButton(event) || release()
+  window.addEventListener('pointerdown', pressed, { capture: true, signal })
 
   /** Whoever types for a window that does not come must not do anything in the list. */
   async function drop(): Promise<void> {
@@ -207,7 +208,6 @@ let isCollecting = false
 /** Before anything else of the window has loaded. */
 export function collectKeys(): void {
   isCollecting = true
-  window.addEventListener('keydown', collect, true)
 }
 
 function collect(event: KeyboardEvent): void {
@@ -217,7 +217,6 @@ function collect(event: KeyboardEvent): void {
 export function stopCollecting(): void {
   isCollecting = false
   unseen.length = 0
-  window.removeEventListener('keydown', collect, true)
 }
 
 /**
@@ -394,7 +393,6 @@ export function holdKeysBehindSend(
   }
   lastCode = ''
   holdForOther = take
-  window.addEventListener('keydown', take, { capture: true, signal: holding.signal })
   return {
     async handOver() {
       // The user has gone elsewhere already.
