@@ -8,6 +8,7 @@ export const FOLDER_ORDER: readonly string[] = `
   compose actions triage arrivals accounts integrations contacts schema decryption
   intake automation sync folders sending bodies backup desktop calendar migration live app
 
+  pages/betweenWindows
   pages/theme pages/boot pages/composables pages/components pages/tags pages/folders pages/gallery pages/backup
   pages/mailCommands pages/triage pages/help pages/firstRun pages/accountSetup pages/contacts pages/integrations
   pages/conditions pages/smartFolders pages/agreement pages/calendar pages/rules pages/lock pages/sending

@@ -1,7 +1,7 @@
 import { reactive, watch } from 'vue'
 import type { EulaState } from '#main/security/EulaAcceptance.ts'
+import { releaseKeys } from '#pages/betweenWindows/typedAhead.ts'
 import { writeBootCache } from '#pages/boot/bootCache.ts'
-import { releaseKeys } from '#pages/typedAhead.ts'
 
 /** What the user has to pass before the main window shows any mail. */
 export const entrance = reactive({

@@ -3,8 +3,8 @@
  * loads the rest of the page. Each step may fail without the others.
  */
 
+import { collectKeys } from '#pages/betweenWindows/typedAhead.ts'
 import { applyAccent, applyFontSize, applyTheme } from '#pages/theme/appearance.ts'
-import { collectKeys } from '#pages/typedAhead.ts'
 import { type BootCache, readBootCache } from './bootCache.ts'
 import { collectNotices } from './earlyNotices.ts'
 import { showSkeleton } from './skeleton.ts'

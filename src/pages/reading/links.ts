@@ -1,6 +1,6 @@
 import type { Finding } from '#main/authenticity/channels.ts'
+import { SLOW_MS } from '#pages/betweenWindows/secondClicks.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
-import { SLOW_MS } from '#pages/doubleClicks.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 

@@ -1,11 +1,11 @@
 import type { FileId, SaveMode } from '#main/attachments/channels.ts'
 import { cidKey, isSaveableDataImageUrl } from '#main/mime/shared/cidImages.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
+import { openComposeWindow } from '#pages/betweenWindows/typedAhead.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { showContactCard } from '#pages/contacts/contactActions.ts'
 import { t } from '#pages/i18n.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
-import { openComposeWindow } from '#pages/typedAhead.ts'
 import {
   copyAttachment,
   openAttachment,

@@ -1,9 +1,9 @@
 import type { DesktopEvents } from '#main/desktop/channels.ts'
+import { openComposeWindow } from '#pages/betweenWindows/typedAhead.ts'
 import { takeEarlyOffers } from '#pages/boot/earlyNotices.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { openComposeWindow } from '#pages/typedAhead.ts'
 
 const NOTICE_MS = 8_000
 

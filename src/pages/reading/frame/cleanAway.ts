@@ -1,7 +1,7 @@
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { keepFocusDuringStart } from '#pages/betweenWindows/keepFocus.ts'
 import cleanerFile from './cleaner.ts?worker&url'
 import { type CleanMail, checkedFindings, cleanMail, type Findings } from './cleanMail.ts'
-import { keepFocusDuringStart } from './keepFocus.ts'
 import { mailAsText } from './mailAsText.ts'
 import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 

@@ -1,5 +1,5 @@
 import { nextTick } from 'vue'
-import { holdsKeysOf } from '#pages/typedAhead.ts'
+import { holdsKeysOf } from '#pages/betweenWindows/typedAhead.ts'
 import { checkedFindings, type Findings } from './cleanMail.ts'
 import type { Look } from './frameDocument.ts'
 import type { ClickedPart, Link, MailView, ShowOptions, Tell } from './mailView.ts'

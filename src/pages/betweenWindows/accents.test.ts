@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { withAccents } from './deadKeys.ts'
+import { withAccents } from './accents.ts'
 
 const PORTUGAL = { Semicolon: 'ç', Quote: 'º', BracketRight: "'", Backslash: '~' }
 const BRAZIL = { Semicolon: 'ç', Quote: '~', BracketLeft: "'" }

@@ -1,8 +1,8 @@
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { KeyPress } from '#platform/types.ts'
-import { isDead, isForAccents, type Layout, readLayout, withAccents } from './deadKeys.ts'
-import { isSecondOnButton, openingClick } from './doubleClicks.ts'
-import { framesStarted } from './reading/frame/keepFocus.ts'
+import { isDead, isForAccents, type Layout, readLayout, withAccents } from './accents.ts'
+import { framesStarted } from './keepFocus.ts'
+import { isSecondOnButton, openingClick } from './secondClicks.ts'
 
 /**
  * A window for writing takes a moment to open. Whoever types on meanwhile would lose the first words, or press the
