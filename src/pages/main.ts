@@ -1,6 +1,7 @@
 import { createApp } from 'vue'
 import App from './App.vue'
 import { reportActivity } from './activity.ts'
+import './betweenWindows/behindSend.ts'
 import { ignoreSecondClicks } from './betweenWindows/secondClicks.ts'
 import { keepFocusInPage } from './composables/lostFocus.ts'
 import { followAppSettings, useAppSettings } from './composables/useAppSettings.ts'

@@ -77,3 +77,39 @@ export function withAccents(keys: KeyPress[], layout: Layout): KeyPress[] {
 }
 
 const typed = (press: KeyPress, text: string): KeyPress => ({ ...press, key: text, text })
+
+const BACKSPACE = 'Backspace'
+export const isTypedAtOnce = ({ key, text, control, alt, meta }: KeyPress) =>
+  (text !== '' || key === BACKSPACE) && !control && !alt && !meta
+
+/**
+ * Takes the keys up to the first that only the browser can press. On their way through it, an accent would overtake them.
+ * No event comes in between, but the editor is told of each change by itself, and so remembers its steps.
+ */
+export async function typeAtOnce(keys: KeyPress[], text: Document): Promise<void> {
+  // The editor takes no events of another window.
+  const { InputEvent, KeyboardEvent } = text.defaultView!
+  let word = ''
+  async function write(): Promise<void> {
+    if (word) text.execCommand('insertText', false, word)
+    word = ''
+    await undefined
+  }
+  while (keys[0] && isTypedAtOnce(keys[0])) {
+    const { key, code, keyCode, shift: shiftKey, text: letter } = keys.shift()!
+    const location = KeyboardEvent.DOM_KEY_LOCATION_LEFT
+    const event = { key, code, keyCode, shiftKey, location, bubbles: true, cancelable: true }
+    if (!letter.trim()) await write()
+    const isFree = text.activeElement!.dispatchEvent(new KeyboardEvent('keydown', event))
+    await undefined
+    if (isFree && key === 'Enter') {
+      // The editor makes the line itself.
+      const inputType = shiftKey ? 'insertLineBreak' : 'insertParagraph'
+      const asked = { inputType, bubbles: true, cancelable: true }
+      text.activeElement!.dispatchEvent(new InputEvent('beforeinput', asked))
+    } else if (isFree && key === BACKSPACE) text.execCommand('delete')
+    else if (isFree) word += letter
+    text.activeElement!.dispatchEvent(new KeyboardEvent('keyup', event))
+  }
+  await write()
+}

@@ -1,6 +1,6 @@
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { KeyPress } from '#platform/types.ts'
-import { isDead, isForAccents, type Layout, readLayout, withAccents } from './accents.ts'
+import { isDead, isForAccents, isTypedAtOnce, readLayout, typeAtOnce, withAccents } from './accents.ts'
 import { framesStarted } from './keepFocus.ts'
 import { isSecondOnButton, openingClick } from './secondClicks.ts'
 
@@ -18,12 +18,9 @@ const FOCUS_CHECK_MS = 10
 const PAUSE_MS = 700
 const ANSWERS_WITHIN_MS = 5_000
 const ASKS_AGAIN_MS = 500
-const CLOSES_WITHIN_MS = 10_000
-const LAST_WORD_WITHIN_MS = 2_000
-const FOCUSED_BEHIND_WITHIN_MS = 3_000
 const STEADY_CHECKS = 5
+const FOCUSED_BEHIND_WITHIN_MS = 3_000
 const LEFT_CHECK_MS = 100
-const GIVES_WITHIN_MS = 300
 const ACCENTS_LATE_MS = 2_000
 
 /** They only change other keys, or an input method has them. */
@@ -31,9 +28,9 @@ const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Compose|Process|Uni
 /** Whoever presses these while no window comes has gone on in the list. */
 const MOVES = /^(Arrow\w+|Page\w+|Home|End|Escape)$/
 
-const delay = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+export const delay = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
-interface HeldKeys {
+export interface HeldKeys {
   keys: KeyPress[]
   /** The codes of those that were not let go there. */
   down: string[]
@@ -41,7 +38,7 @@ interface HeldKeys {
 
 let lastCode = ''
 /** The codes of the keys that went down in this window and have not come up in it. */
-const down = new Set<string>()
+export const down = new Set<string>()
 /** What a window does with a key that is for another one. */
 let holdForOther: (event: KeyboardEvent) => void = () => {}
 let takeLateAccent: (event: KeyboardEvent) => void = () => {}
@@ -58,9 +55,11 @@ const isPressedAgain = ({ key, location }: KeyboardEvent) =>
 
 function noteDown(event: KeyboardEvent): void {
   if (isPressedAgain(event)) pressedHere++
-  else down.add(event.code)
-  // What has to wait is pressed again, and then means the window that it is for.
-  collect(event)
+  else {
+    down.add(event.code)
+    // What has to wait is pressed again, and then means the window that it is for.
+    if (isCollecting) hold(event, collected)
+  }
   if (!event.defaultPrevented) holdForOther(event)
 }
 
@@ -75,8 +74,13 @@ function comeUp(event: KeyboardEvent): void {
   if (!isPressedAgain(event) && !down.delete(event.code) && isCollecting) hold(event, unseen)
 }
 
+export function holdWith(take: (event: KeyboardEvent) => void): void {
+  lastCode = ''
+  holdForOther = take
+}
+
 /** Takes the key from the page. */
-function hold(event: KeyboardEvent, keys: KeyPress[]): void {
+export function hold(event: KeyboardEvent, keys: KeyPress[]): void {
   const isPressed = event.isTrusted || event.target instanceof HTMLIFrameElement
   if (!isPressed || event.isComposing || NOT_ALONE.test(event.key)) return
   event.preventDefault()
@@ -110,6 +114,8 @@ function pressOf(event: KeyboardEvent): KeyPress {
 
 /** Ends what goes on there, such as when the app is locked: then the keys are a password. */
 export let releaseKeys = () => {}
+/** The names of the windows that were opened here. */
+export const openedHere = new Set<string>()
 /** What is kept for the window that is opening. */
 let keysToGive: KeyPress[] | undefined
 
@@ -142,7 +148,6 @@ export let holdsKeysOf = (_frame: Element): boolean => false
 function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Promise<void> } {
   releaseKeys()
   const left = leaveDistantFrame()
-  lastCode = ''
   const keys: KeyPress[] = []
   /** Those of the frame that was left. They were pressed before the others, whenever they come. */
   const first: KeyPress[] = []
@@ -154,14 +159,13 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     release()
     if (keysToGive === keys) keysToGive = undefined
   }
-  const take = (event: KeyboardEvent) => {
+  holdWith(event => {
     if (holding.signal.aborted) return
     const noneComes = isDropped || (mayWait && keys.length === 0)
     if (noneComes && MOVES.test(event.key)) release()
     else hold(event, event.target === left ? first : keys)
-  }
+  })
   releaseKeys = finish
-  holdForOther = take
   holdsKeysOf = frame => frame === left && !holding.signal.aborted
   const { signal } = holding
   // Not with `capture`: at a click, the focus also goes from one element to another.
@@ -200,18 +204,17 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
 
 // ── In the new window ──
 
+/** Empty once the user has been elsewhere. Until then, the window that has opened this one is the next. */
+export let openedAs = ''
+
 const collected: KeyPress[] = []
 /** Came up here without having gone down here. */
 const unseen: KeyPress[] = []
-let isCollecting = false
+export let isCollecting = false
 
 /** Before anything else of the window has loaded. */
 export function collectKeys(): void {
   isCollecting = true
-}
-
-function collect(event: KeyboardEvent): void {
-  if (isCollecting && event.location !== KeyboardEvent.DOM_KEY_LOCATION_LEFT) hold(event, collected)
 }
 
 export function stopCollecting(): void {
@@ -234,15 +237,14 @@ export async function pressCollectedKeys(
     openedAs = heldAs
     noteWhenLeft()
   }
-  const known = collected.length > 0 ? await readLayout() : undefined
-  const layout = known && (collected.some(isDead) || isForAccents(known)) ? known : undefined
+  const hasAccents = collected.length > 0 && (collected.some(isDead) || isForAccents(await readLayout()))
   // From the focus on, an accent goes into the text at once. What was pressed before has to be there first.
-  const first = layout ? await takeCollected(layout) : []
+  const first = hasAccents ? await takeCollected() : []
   await focus()
   collected.unshift(...first)
-  const text = layout && innerDocument()
+  const text = hasAccents && innerDocument()
   while (collected.length > 0) {
-    const keys = await takeCollected(layout)
+    const keys = await takeCollected()
     if (text) {
       await typeAtOnce(keys, text)
       const next = keys.findIndex(isTypedAtOnce)
@@ -255,11 +257,11 @@ export async function pressCollectedKeys(
 }
 
 /** An accent waits for its letter. */
-async function takeCollected(layout?: Layout): Promise<KeyPress[]> {
+async function takeCollected(): Promise<KeyPress[]> {
   const end = performance.now() + PAUSE_MS
   while (isDead(collected.at(-1)) && performance.now() < end) await delay(FOCUS_CHECK_MS)
-  const known = layout ?? (collected.some(isDead) ? await readLayout() : new Map())
-  return withAccents(collected.splice(0), known)
+  const layout = collected.some(isDead) ? await readLayout() : new Map()
+  return withAccents(collected.splice(0), layout)
 }
 
 function innerDocument(): Document | null {
@@ -267,51 +269,13 @@ function innerDocument(): Document | null {
   return activeElement instanceof HTMLIFrameElement ? activeElement.contentDocument : null
 }
 
-const BACKSPACE = 'Backspace'
-const isTypedAtOnce = ({ key, text, control, alt, meta }: KeyPress) =>
-  (text !== '' || key === BACKSPACE) && !control && !alt && !meta
-
-/**
- * Takes the keys up to the first that only the browser can press. On their way through it, an accent would overtake them.
- * No event comes in between, but the editor is told of each change by itself, and so remembers its steps.
- */
-async function typeAtOnce(keys: KeyPress[], text: Document): Promise<void> {
-  // The editor takes no events of another window.
-  const { InputEvent, KeyboardEvent } = text.defaultView!
-  let word = ''
-  async function write(): Promise<void> {
-    if (word) text.execCommand('insertText', false, word)
-    word = ''
-    await undefined
-  }
-  while (keys[0] && isTypedAtOnce(keys[0])) {
-    const { key, code, keyCode, shift: shiftKey, text: letter } = keys.shift()!
-    const location = KeyboardEvent.DOM_KEY_LOCATION_LEFT
-    const event = { key, code, keyCode, shiftKey, location, bubbles: true, cancelable: true }
-    if (!letter.trim()) await write()
-    const isFree = text.activeElement!.dispatchEvent(new KeyboardEvent('keydown', event))
-    await undefined
-    if (isFree && key === 'Enter') {
-      // The editor makes the line itself.
-      const inputType = shiftKey ? 'insertLineBreak' : 'insertParagraph'
-      const asked = { inputType, bubbles: true, cancelable: true }
-      text.activeElement!.dispatchEvent(new InputEvent('beforeinput', asked))
-    } else if (isFree && key === BACKSPACE) text.execCommand('delete')
-    else if (isFree) word += letter
-    text.activeElement!.dispatchEvent(new KeyboardEvent('keyup', event))
-  }
-  await write()
-}
-
 /** The system hears a moment later that there is a text now. Until then it leaves accents to the page. */
 function takeLateAccents(): void {
   const text = innerDocument()
   // Windows leaves none.
   if (!text || window.channelAPI.platform === 'win32') return
-  let layout: Layout = new Map()
-  void readLayout().then(known => {
-    layout = known
-  })
+  let layout: ReadonlyMap<string, string> = new Map()
+  void readLayout().then(known => (layout = known))
   const end = performance.now() + ACCENTS_LATE_MS
   let accent: KeyPress | undefined
   takeLateAccent = event => {
@@ -334,12 +298,7 @@ function takeOver(held: HeldKeys): void {
 
 async function askForKeys(name: string): Promise<HeldKeys> {
   const channel = new BroadcastChannel(name)
-  const answer = new Promise<HeldKeys>(resolve => {
-    channel.onmessage = ({ data }: MessageEvent<HeldKeys>) => {
-      channel.close()
-      resolve(data)
-    }
-  })
+  const answer = new Promise<HeldKeys>(resolve => (channel.onmessage = ({ data }) => resolve(data)))
   channel.postMessage(null)
   const inTime = await Promise.race([answer, delay(ANSWERS_WITHIN_MS)])
   if (inTime) return inTime
@@ -359,105 +318,26 @@ async function press(keys: KeyPress[]): Promise<void> {
   }
 }
 
-// ── In a window that closes behind "Send", and in the one behind it ──
-
-interface ClosingWindow extends HeldKeys {
-  /** Empty once the user has been elsewhere. */
-  openedAs: string
-  isLastWord: boolean
-}
-
-/** Such a window tells all others that it closes, and once more what was pressed in it when it is left. */
-const closing = new BroadcastChannel('closing-window')
-const openedHere = new Set<string>()
-/** While the user has not been elsewhere, that window is the next one. */
-let openedAs: string | undefined
-
-export interface KeysBehindSend {
-  /** For when the mail has left and nothing can keep the window open any more. */
-  handOver(): Promise<void>
-  drop(): void
-}
-
-/** Whoever goes on at once means the window behind this one. `staysHere` keeps a key all the same. */
-export function holdKeysBehindSend(
-  staysHere: (event: KeyboardEvent, isFirst: boolean) => boolean,
-): KeysBehindSend {
-  const keys: KeyPress[] = []
-  const holding = new AbortController()
-  const take = (event: KeyboardEvent) => {
-    if (holding.signal.aborted) return
-    // Who has been asked something starts anew.
-    if (document.querySelector('dialog[open]')) keys.length = 0
-    else if (!staysHere(event, keys.length === 0)) hold(event, keys)
-  }
-  lastCode = ''
-  holdForOther = take
-  return {
-    async handOver() {
-      // The user has gone elsewhere already.
-      if (holding.signal.aborted || !document.hasFocus()) return
-      const tell = (isLastWord: boolean) =>
-        closing.postMessage({
-          openedAs: openedAs ?? '',
-          isLastWord,
-          keys,
-          down: [...down],
-        } satisfies ClosingWindow)
-      tell(false)
-      const give = () => {
-        if (!holding.signal.aborted) tell(true)
-        holding.abort()
-      }
-      window.addEventListener('pagehide', give)
-      const given = steadily(() => !document.hasFocus()).then(give)
-      // What a page says while it ends may get lost. Only the window that has opened this one comes to the front before.
-      if (openedAs) await Promise.race([given, delay(GIVES_WITHIN_MS)])
-    },
-    drop: () => holding.abort(),
-  }
-}
-
 /** Events of the text's own frame say that the window has lost the focus, too. */
 function noteWhenLeft(): void {
   let hasCome = false
   const check = setInterval(() => {
     hasCome ||= document.hasFocus()
     if (document.hasFocus() || !hasCome) return
-    openedAs = undefined
+    openedAs = ''
     clearInterval(check)
   }, LEFT_CHECK_MS)
 }
 
 /** While windows change places, the focus may come and go once more. */
-async function steadily(isSo: () => boolean, withinMs = Number.POSITIVE_INFINITY): Promise<void> {
+export async function steadily(isSo: () => boolean, withinMs = Number.POSITIVE_INFINITY): Promise<void> {
   const end = performance.now() + withinMs
   for (let times = 0; times < STEADY_CHECKS && performance.now() < end; times = isSo() ? times + 1 : 0)
     await delay(FOCUS_CHECK_MS)
 }
 
-/** The window whose last word is still to come. */
-let closes: ClosingWindow | null = null
-
-closing.onmessage = async ({ data }: MessageEvent<ClosingWindow>) => {
-  if (data.isLastWord) {
-    if (closes) await goOn(data)
-    return
-  }
-  // One that is about to open has its own keys to wait for.
-  if (isCollecting) return
-  closes = data
-  collectKeys()
-  const isNext = openedHere.delete(data.openedAs)
-  // Between a window that is gone and the next one that the system chooses, keys are lost.
-  if (isNext) await window.windowAPI.raiseWindow('own')
-  // On a busy computer, the browser may end that window before its last word.
-  await delay(isNext ? LAST_WORD_WITHIN_MS : CLOSES_WITHIN_MS)
-  if (closes === data) await goOn(isNext ? data : { keys: [], down: [] })
-}
-
-async function goOn(held: HeldKeys): Promise<void> {
-  closes = null
+/** In this window, after what another one has held for it. */
+export async function pressCollectedHere(held: HeldKeys): Promise<void> {
   const end = performance.now() + FOCUSED_BEHIND_WITHIN_MS
   await steadily(() => document.hasFocus(), FOCUSED_BEHIND_WITHIN_MS)
   takeOver(held)

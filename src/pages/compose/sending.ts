@@ -5,7 +5,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { PostSendAction, SendOutcome, SubmittedMail } from '#main/sending/channels.ts'
 import { sendingSettings } from '#main/sending/settings.ts'
 import { describeCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
-import { holdKeysBehindSend, type KeysBehindSend } from '#pages/betweenWindows/typedAhead.ts'
+import { holdKeysBehindSend } from '#pages/betweenWindows/behindSend.ts'
 import { pressedKey, WRITING_KEYS } from '#pages/composables/pressedKey.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -32,7 +32,7 @@ export function undoSend(): void {
   keysBehind?.drop()
 }
 
-let keysBehind: KeysBehindSend | undefined
+let keysBehind: ReturnType<typeof holdKeysBehindSend> | undefined
 /** They concern this window and its mail. An undo behind other keys means what these have done. */
 const staysHere = (event: KeyboardEvent, isFirst: boolean) =>
   ['Mod+W', ...(isFirst ? [WRITING_KEYS.send, 'Mod+Z'] : [])].includes(pressedKey(event))
