@@ -76,4 +76,9 @@ test('accents come with their letters, also while the windows change places', as
     ...press(...words, 'x', 'Return', ...words, ...words, 'n', 'dead_tilde', 'a', 'o', 'ctrl+Return'),
   )
   assert.deepEqual(text.slice(0, 3), ['a', 'Olá José x', 'Olá José Olá José não'])
+
+  const before = smtp.received.length
+  xdotool('key', '--delay', '20', 'ctrl+r', 'a', 'ctrl+Return', 'ctrl+r', 'b', 'ctrl+Return')
+  await eventually(() => smtp.received.length === before + 2, 'both answers arrive')
+  assert.match(String(smtp.received.at(-1)!.raw), /^b\r$/m)
 })

@@ -81,7 +81,7 @@ export function holdWith(take: (event: KeyboardEvent) => void): void {
 
 /** Takes the key from the page. */
 export function hold(event: KeyboardEvent, keys: KeyPress[]): void {
-  const isPressed = event.isTrusted || event.target instanceof HTMLIFrameElement
+  const isPressed = event.isTrusted || isPressedAgain(event) || event.target instanceof HTMLIFrameElement
   if (!isPressed || event.isComposing || NOT_ALONE.test(event.key)) return
   event.preventDefault()
   event.stopImmediatePropagation()
