@@ -1206,18 +1206,23 @@ test("a folder's whole name leads to it, past those that only contain the name",
   await page.sees('dialog', 'Move to folder')
 })
 
-test('a mail that lies in the named folder already stays there, though another account has one of that name', async t => {
-  const page = await openWith(t, mailsUpTo(2), {
-    'load-mailaccounts-from-db': () => [
-      accountRecord(1, 'Studio', { INBOX: 0, Clients: 0 }),
-      accountRecord(2, 'Home', { INBOX: 0, Taxes: 0 }),
-    ],
-    'move-messages-to-mailbox': () => true,
-  })
-  for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
-  await page.sees('combobox', 'Find a folder')
-  for (const key of [...'inbo', 'Enter', 'Control+a', ...'taxe', 'Enter']) await page.press(key)
-  assert.deepEqual((await page.call('move-messages-to-mailbox')).slice(5, 7), [2, 'Taxes'])
+test('a mail that lies in the named folder already stays there, and goes to no folder below it or in another account', async t => {
+  for (const [ownFolder, typed] of [
+    ['Clients', 'inbo'],
+    ['INBOX/Clients', 'inbox'],
+  ] as const) {
+    const page = await openWith(t, mailsUpTo(2), {
+      'load-mailaccounts-from-db': () => [
+        accountRecord(1, 'Studio', { INBOX: 0, [ownFolder]: 0 }),
+        accountRecord(2, 'Home', { INBOX: 0, Taxes: 0 }),
+      ],
+      'move-messages-to-mailbox': () => true,
+    })
+    for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
+    await page.sees('combobox', 'Find a folder')
+    for (const key of [...typed, 'Enter', 'Control+a', ...'taxe', 'Enter']) await page.press(key)
+    assert.deepEqual((await page.call('move-messages-to-mailbox')).slice(5, 7), [2, 'Taxes'])
+  }
 })
 
 test('a mail of Local Folders can be deleted, but not go to folders that exist on servers only', async t => {
