@@ -769,6 +769,10 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'Dear all From: 3 March To: 10 March Subject: Holiday Tom answers for me',
     ],
     [
+      'Bitte das gelb Markierte<p>Von: Eva<br>Gesendet: 3. März 2026<br>Betreff: Plan<p>Stuhl<p style="background: yellow">Tisch',
+      'Bitte das gelb Markierte Von: Eva Gesendet: 3. März 2026 Betreff: Plan Stuhl Tisch',
+    ],
+    [
       'Antworten unten in Rot<p>Von: Eva<br>Gesendet: 3. März 2026<br>Betreff: Plan<p>Wann?<p style="color: red">Um neun',
       'Antworten unten in Rot Von: Eva Gesendet: 3. März 2026 Betreff: Plan Wann? Um neun',
     ],

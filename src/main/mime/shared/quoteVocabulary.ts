@@ -56,17 +56,17 @@ export const SUBJECT_LABELS_PATTERN = anyOf(
   'тема|относно|主题|主題|主旨|件名',
 )
 
-/** How people say that their answers stand between the lines of the mail below. */
+/** How people say that their answers stand between the lines of the mail below, or are marked there. */
 export const ANSWERS_BELOW_RE = new RegExp(
   anyOf(
     `\\b${anyOf(
-      'below|in-?line|in (?:red|blue|green|bold|colou?r)|my (?:answers|comments|remarks|replies|responses)',
-      'unten|untenstehend|s\\. ?u|im text|in (?:rot|blau|grun|farbe)|meine (?:antworten|anmerkungen|kommentare)',
-      'ci-dessous|plus bas|en (?:rouge|bleu|vert|gras|couleur)|mes (?:reponses|commentaires|remarques)',
-      'abajo|a continuacion|en (?:rojo|azul|verde|negrita)|mis (?:respuestas|comentarios)',
-      'abaixo|em (?:vermelho|azul|verde|negrito)|minhas respostas|meus comentarios',
-      'qui sotto|di seguito|in (?:rosso|blu|verde|grassetto)|mie risposte|miei commenti',
-      'hieronder|onderstaand|in (?:het )?(?:rood|blauw|groen)|mijn (?:antwoorden|opmerkingen)',
+      'below|in-?line|in (?:red|blue|green|yellow|bold|colou?r)|highlighted|my (?:answers|comments|remarks|replies|responses)',
+      'unten|untenstehend|s\\. ?u|im text|in (?:rot|blau|grun|gelb|farbe)|markierte?[nrs]?|meine (?:antworten|anmerkungen|kommentare)',
+      'ci-dessous|plus bas|en (?:rouge|bleu|vert|jaune|gras|couleur)|surlignee?s?|mes (?:reponses|commentaires|remarques)',
+      'abajo|a continuacion|en (?:rojo|azul|verde|amarillo|negrita)|resaltad[oa]s?|mis (?:respuestas|comentarios)',
+      'abaixo|em (?:vermelho|azul|verde|amarelo|negrito)|minhas respostas|meus comentarios',
+      'qui sotto|di seguito|in (?:rosso|blu|verde|giallo|grassetto)|evidenziat[aeio]|mie risposte|miei commenti',
+      'hieronder|onderstaand|in (?:het )?(?:rood|blauw|groen|geel)|mijn (?:antwoorden|opmerkingen)',
       'nedenfor|nedenunder|nedan|(?:i|med) (?:r[oø]d?t|r[oø]tt|blatt?)|min[ea] (?:svar|kommentarer)',
       'alempana|punaisella|sinisella|vihrealla|vastaukseni|kommenttini',
       'ponizej|na (?:czerwono|niebiesko|zielono)|moje (?:odpowiedzi|uwagi|komentarze)',
