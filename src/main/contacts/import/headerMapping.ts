@@ -39,9 +39,12 @@ export function detectMapping(headers: string[]): { mapping: Mapping; detectedFo
     .sort((a, b) => b.score - a.score)
   const targets = keys.map((key, at) => best?.targets[at] ?? fuzzyMatch(key, best?.targets ?? []))
   // Lists of tickets name the buyer beside each guest, and a contact has the name of one person.
-  const people = keys.filter((_, at) => targets[at] === 'name').map(personIn)
+  const names = keys.filter((_, at) => targets[at] === 'name')
+  const people = names.map(personIn)
   const person = people.includes(undefined) ? undefined : people[0]
-  const isOther = (at: number) => targets[at] === 'name' && personIn(keys[at]!) !== person
+  // "Vorname" and "Teilnehmer Nachname" are the halves of one.
+  const isOneName = names.flatMap(namePartsOf).sort().join() === 'given,surname'
+  const isOther = (at: number) => !isOneName && targets[at] === 'name' && personIn(keys[at]!) !== person
   return {
     mapping: Object.fromEntries(headers.map((header, at) => [header, isOther(at) ? 'ignore' : targets[at]!])),
     detectedFormat: best?.name ?? 'unknown',

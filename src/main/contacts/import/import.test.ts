@@ -230,6 +230,8 @@ test('lists of clubs, schools and offices give first name and surname, however t
     ['Imię i nazwisko', 'Anna Nowak', 'Anna Nowak'],
     ['Vezetéknév;Keresztnév', 'Nagy;János', 'Nagy János'],
     ['Teilnehmer*in Nachname;Teilnehmer*in Vorname', 'Huber;Anna', 'Anna Huber'],
+    ['Teilnehmer Nachname;Vorname', 'Huber;Anna', 'Anna Huber'],
+    ['Guest last name;Guest first name', 'Berg;Anna', 'Anna Berg'],
     ['Full legal name;Emergency contact first name', 'Anna Berg;Ola', 'Anna Berg'],
     ['Buyer last name;Buyer first name;Attendee first name', 'Berg;Anna;Ola', 'Anna Berg'],
     ['Buyer last name;Last name;First name', 'Hansen;Berg;Anna', 'Anna Berg'],

@@ -120,7 +120,8 @@ const FILLER =
 
 export type NamePart = keyof typeof NAME_WORDS
 
-const PERSON = /^(attendee|buyer|participant|ansprechpartner|käufer|teilnehmer\S*|full legal) (?=.*name)/
+const PERSON =
+  /^(attendee|buyer|donor|employee|guest|participant|passenger|patient|registrant|(?:full )?legal|gast|kunden?|mitglied|(?:ansprechpartner|besteller|käufer|mitarbeiter|teilnehmer)\S*|deelnemer|deltager|deltaker) (?=.*na[amv])/
 
 /** Which person a name column is about, such as the buyer; undefined where the header does not say. */
 export const personIn = (header: string): string | undefined => PERSON.exec(header)?.[1]
