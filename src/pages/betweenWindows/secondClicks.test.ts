@@ -40,7 +40,7 @@ test('the second click of a slow double click opens nothing once more, shuts not
   assert.ok(await main.evaluate(`document.querySelector('[role=menu]:popover-open')`))
   xdotool('key', 'Escape')
   await clickSlowlyTwice('Move to folder')
-  assert.ok(await main.evaluate(`document.querySelector('dialog[open]')`))
+  assert.ok(await main.evaluate(`document.activeElement.matches('dialog[open] input')`))
   xdotool('key', 'Escape')
   await main.until(`!document.querySelector('dialog[open]')`)
 
