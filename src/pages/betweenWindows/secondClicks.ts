@@ -17,11 +17,13 @@ let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: f
 let clickedElsewhereAt = 0
 /** Where the mouse was when it came to this window. */
 let start: MouseEvent | undefined
+/** Whether it has stayed where it has clicked on a button of this one. */
+let isResting = false
 const clicks = new BroadcastChannel('clicks')
 
 /** Each click counts on a button with `data-step`, which moves something a step. */
 export function ignoreSecondClicks(): void {
-  window.addEventListener('pointermove', event => (start ??= event), true)
+  window.addEventListener('pointermove', moved, true)
   clicks.onmessage = ({ data }: MessageEvent<number>) => {
     expectSecondClickOf(data)
     start = undefined
@@ -32,11 +34,21 @@ export function ignoreSecondClicks(): void {
   window.addEventListener('click', take, true)
 }
 
+function moved(event: MouseEvent): void {
+  start ??= event
+  if (!isResting || Math.hypot(event.clientX - latest.x, event.clientY - latest.y) <= AIMED_FROM) return
+  isResting = false
+  // Once this window is gone, the mouse may lie still on what it means in the one behind.
+  clicks.postMessage(0)
+}
+
 /** It would send an empty mail, or open another one. Whoever has moved the mouse to a button means it. */
 function takeFromElsewhere(event: MouseEvent): void {
   const isAimed =
     start && Math.hypot(event.screenX - start.screenX, event.screenY - start.screenY) > AIMED_FROM
-  if (isAimed || event.detail === 0 || wallTime(event.timeStamp) - clickedElsewhereAt >= SLOW_MS) return
+  const isField = (event.target as Element).matches('input, textarea')
+  const isLate = wallTime(event.timeStamp) - clickedElsewhereAt >= SLOW_MS
+  if (isAimed || isField || isLate || event.detail === 0) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
@@ -50,6 +62,7 @@ function take(event: MouseEvent): void {
     (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
     (before.opensWindow || before.button?.ariaExpanded)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
+  isResting = button !== null
   if (button) clicks.postMessage(wallTime(event.timeStamp))
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
