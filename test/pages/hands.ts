@@ -27,6 +27,9 @@ export const PATIENCE_MS = 90_000
 /** What is asked about a page while it is first drawn may never be answered. */
 const ASKED_AGAIN_MS = 10_000
 
+/** The mouse comes from so many pixels further left, unless it is to lie still as for a double click. */
+const WAY = 24
+
 export type Hands = ReturnType<typeof createHands>
 
 /**
@@ -121,9 +124,14 @@ export function createHands(call: PageCall, errors: readonly string[]) {
   async function click(
     role: string,
     name: string,
-    { button = 'left', count = 1 }: { button?: 'left' | 'right' | 'middle'; count?: number } = {},
+    {
+      button = 'left',
+      count = 1,
+      isStill = false,
+    }: { button?: 'left' | 'right' | 'middle'; count?: number; isStill?: boolean } = {},
   ): Promise<void> {
     const { x, y } = await aimAt(role, name)
+    if (!isStill) await call('Input.dispatchMouseEvent', { type: 'mouseMoved', x: x - WAY, y })
     await call('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
     for (let clickCount = 1; clickCount <= count; clickCount++) {
       await call('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount })

@@ -55,7 +55,7 @@ test('a new window takes no click on "Send" that may be the second one on "Reply
   const letter = { type: 'new' as const, to: ['bob@example.org'] }
   const early = await open({ ...letter, clickedAt: Date.now() + 60_000 })
   await early.fill('Subject', 'By key')
-  await early.click('button', 'Send')
+  await early.click('button', 'Send', { isStill: true })
   assert.ok(await early.evaluate(`document.activeElement.matches('input')`))
   await world.click(`document.querySelector('button.more')`, { window: early })
   xdotool('mousemove_relative', '0', '40')
