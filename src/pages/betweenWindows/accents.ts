@@ -41,7 +41,7 @@ const WITH_MODIFIER: Record<string, Record<string, string>> = {
 }
 
 /** What each key writes alone, by its place. */
-export type Layout = ReadonlyMap<string, string>
+type Layout = ReadonlyMap<string, string>
 
 export async function readLayout(): Promise<Layout> {
   const { keyboard } = navigator as Navigator & { keyboard?: { getLayoutMap(): Promise<Layout> } }

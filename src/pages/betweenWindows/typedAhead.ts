@@ -237,14 +237,15 @@ export async function pressCollectedKeys(
     openedAs = heldAs
     noteWhenLeft()
   }
-  const hasAccents = collected.length > 0 && (collected.some(isDead) || isForAccents(await readLayout()))
+  const known = collected.length > 0 ? await readLayout() : undefined
+  const layout = known && (collected.some(isDead) || isForAccents(known)) ? known : undefined
   // From the focus on, an accent goes into the text at once. What was pressed before has to be there first.
-  const first = hasAccents ? await takeCollected() : []
+  const first = layout ? await takeCollected(layout) : []
   await focus()
   collected.unshift(...first)
-  const text = hasAccents && innerDocument()
+  const text = layout && innerDocument()
   while (collected.length > 0) {
-    const keys = await takeCollected()
+    const keys = await takeCollected(layout)
     if (text) {
       await typeAtOnce(keys, text)
       const next = keys.findIndex(isTypedAtOnce)
@@ -257,11 +258,12 @@ export async function pressCollectedKeys(
 }
 
 /** An accent waits for its letter. */
-async function takeCollected(): Promise<KeyPress[]> {
+async function takeCollected(layout?: ReadonlyMap<string, string>): Promise<KeyPress[]> {
+  // Before the wait: the next accent may come meanwhile.
+  const known = layout ?? (collected.some(isDead) ? await readLayout() : new Map())
   const end = performance.now() + PAUSE_MS
   while (isDead(collected.at(-1)) && performance.now() < end) await delay(FOCUS_CHECK_MS)
-  const layout = collected.some(isDead) ? await readLayout() : new Map()
-  return withAccents(collected.splice(0), layout)
+  return withAccents(collected.splice(0), known)
 }
 
 function innerDocument(): Document | null {
