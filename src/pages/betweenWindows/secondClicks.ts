@@ -17,8 +17,6 @@ let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: f
 let clickedElsewhereAt = 0
 /** Where the mouse was when it came to this window. */
 let start: MouseEvent | undefined
-/** Whether it has stayed where it has clicked on a button of this one. */
-let isResting = false
 const clicks = new BroadcastChannel('clicks')
 
 /** Each click counts on a button with `data-step`, which moves something a step. */
@@ -36,10 +34,9 @@ export function ignoreSecondClicks(): void {
 
 function moved(event: MouseEvent): void {
   start ??= event
-  if (!isResting || Math.hypot(event.clientX - latest.x, event.clientY - latest.y) <= AIMED_FROM) return
-  isResting = false
+  const isAimed = Math.hypot(event.clientX - latest.x, event.clientY - latest.y) > AIMED_FROM
   // Once this window is gone, the mouse may lie still on what it means in the one behind.
-  clicks.postMessage(0)
+  if (isAimed && event.timeStamp - latest.at < SLOW_MS) clicks.postMessage(0)
 }
 
 /** It would send an empty mail, or open another one. Whoever has moved the mouse to a button means it. */
@@ -62,7 +59,6 @@ function take(event: MouseEvent): void {
     (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
     (before.opensWindow || before.button?.ariaExpanded)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
-  isResting = button !== null
   if (button) clicks.postMessage(wallTime(event.timeStamp))
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
