@@ -1,7 +1,7 @@
 import { createApp } from 'vue'
 import App from './App.vue'
 import { reportActivity } from './activity.ts'
-import './betweenWindows/behindSend.ts'
+import { takeKeysBehindSend } from './betweenWindows/behindSend.ts'
 import { ignoreSecondClicks } from './betweenWindows/secondClicks.ts'
 import { keepFocusInPage } from './composables/lostFocus.ts'
 import { followAppSettings, useAppSettings } from './composables/useAppSettings.ts'
@@ -22,6 +22,7 @@ window.addEventListener('keydown', event => event.isComposing && event.stopPropa
 // Vue waits for the end of the word, but what is suggested follows each letter: the last syllable in Korean has no end.
 window.addEventListener('input', ({ target }) => Reflect.set(target!, 'composing', false), true)
 ignoreSecondClicks()
+takeKeysBehindSend()
 // The browser closes menus for a click beside them, but not for one into a frame, such as that of a mail.
 window.addEventListener('blur', () => {
   if (document.activeElement?.localName !== 'iframe') return

@@ -59,7 +59,12 @@ export function holdKeysBehindSend(staysHere: (event: KeyboardEvent, isFirst: bo
 /** The window whose last word is still to come. */
 let closes: ClosingWindow | null = null
 
-closing.onmessage = async ({ data }: MessageEvent<ClosingWindow>) => {
+/** For a window that may lie behind another one. */
+export function takeKeysBehindSend(): void {
+  closing.onmessage = ({ data }: MessageEvent<ClosingWindow>) => hear(data)
+}
+
+async function hear(data: ClosingWindow): Promise<void> {
   if (data.isLastWord) return goOn(data)
   // One that is about to open has its own keys to wait for.
   if (isCollecting) return

@@ -59,7 +59,8 @@ function take(event: MouseEvent): void {
     (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
     (before.opensWindow || before.button?.ariaExpanded)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
-  if (button) clicks.postMessage(wallTime(event.timeStamp))
+  // A button that was pressed by a key has no second click.
+  if (button && event.detail > 0) clicks.postMessage(wallTime(event.timeStamp))
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
   event.stopImmediatePropagation()
