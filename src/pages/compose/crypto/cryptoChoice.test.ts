@@ -10,13 +10,13 @@ const UNTOUCHED: DraftCryptoChoice = {
 
 /**
  * The sender has the keys 1 and 2 of each method that is named; with "?" nobody has looked yet. One with "!" reaches
- * everybody; so does one with "~", but by keys that merely came with a mail.
+ * everybody; so does one with "~", but by keys that merely came with a mail. With "prefer", both are advised.
  */
 const senderWith = (methods: string): Abilities => {
   const keys = [1, 2].map(id => ({ id, email: null, fingerprint: '' }))
   const ability = (method: string) => ({
     keys: methods === '?' ? null : methods.includes(method) ? keys : [],
-    isAdvised: false,
+    isAdvised: methods.includes('prefer'),
     reachesAll: methods.includes(`${method}!`) || methods.includes(`${method}~`),
     reachesAllSurely: methods.includes(`${method}!`),
   })
@@ -44,6 +44,9 @@ test('what is shown is what the sender has keys for, whoever the mail was begun 
     ['pgp~ smime!', UNTOUCHED, 'pgp', 'pgp: encrypt sign'],
     ['pgp! smime', UNTOUCHED, 'smime', 'pgp: encrypt sign'],
     ['pgp~ smime', UNTOUCHED, 'smime', 'smime: encrypt'],
+    ['prefer pgp~ smime!', UNTOUCHED, null, 'smime: encrypt sign'],
+    ['prefer pgp! smime!', UNTOUCHED, null, 'pgp: encrypt sign'],
+    ['prefer pgp~ smime!', choiceFor('pgp', 'auto', 'follow', null), null, 'pgp: encrypt sign'],
     ['pgp smime!', choiceFor('pgp', 'on', 'follow', null), null, 'smime: encrypt sign'],
     ['pgp smime!', choiceFor('pgp', 'off', true, null), 'pgp', 'pgp: sign'],
     ['pgp! smime', choiceFor('smime', 'on', false, null), null, 'pgp: encrypt'],

@@ -60,22 +60,24 @@ export function protectionOf(
   const keyOf = (method: CryptoMethod, id: number | null) =>
     abilities[method].keys?.some(key => key.id === id) === false ? null : id
   const pgpEncrypts = encrypts('pgp', pgp.encrypt)
+  const signs = pgp.sign === 'on' || (pgp.sign === 'follow' && pgpEncrypts)
   const by = {
     pgp: {
       method: 'pgp',
       encrypt: pgpEncrypts,
-      sign: hasKeys('pgp') && (pgp.sign === 'on' || (pgp.sign === 'follow' && pgpEncrypts)),
+      sign: hasKeys('pgp') && signs,
       signingKeyId: keyOf('pgp', pgp.signingKeyId),
     },
     smime: {
       method: 'smime',
       encrypt: encrypts('smime', smime.encrypt),
-      sign: hasKeys('smime') && (smime.sign || pgp.sign === 'on'),
+      sign: hasKeys('smime') && (smime.sign || signs),
       signingKeyId: keyOf('smime', smime.signingCertId),
     },
   } as const
   if (smime.encrypt === 'on' || smime.sign) return by.smime
-  if (by.pgp.encrypt) return by.pgp
+  // A key that merely came with a mail may be anybody's.
+  if (by.pgp.encrypt && (abilities.pgp.reachesAllSurely || !by.smime.encrypt)) return by.pgp
   if (by.smime.encrypt) return by.smime
   return pgp.sign === 'on' ? by.pgp : by[idleMethod]
 }
