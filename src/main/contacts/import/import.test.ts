@@ -107,6 +107,12 @@ const LAYOUTS = [
   ['unknown', 'csv', '\uFEFFName,E-Mail,E-Mail,constructor\nAda,ada@a.org,,', 'Ada||||||ada@a.org|'],
   ['unknown', 'csv', '\uFEFFName;E-Mail;E-Mail privat\nAda;ada@a.org;a@b.org', 'Ada||||||ada@a.org,a@b.org|'],
   ['unknown', 'csv', '\uFEFFName,Write to\nAda,ada@a.org', 'Ada||||||ada@a.org|'],
+  [
+    'unknown',
+    'csv',
+    '\uFEFFName;E-Mail;Emergency contact mobile;Telefon Notfall;Téléphone d’urgence;Acil telefon;Handy\nAda;ada@a.org;6;7;8;9;2',
+    'Ada||||2||ada@a.org|',
+  ],
   ...[
     'Name;E-Mail;Telefon;Mobil;Gruppe',
     'Name;E-mail;Téléphone;Portable;Groupe',

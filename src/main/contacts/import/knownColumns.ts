@@ -146,6 +146,11 @@ export function namePartsOf(header: string): NamePart[] {
 
 /** For the columns that the layout does not name; the first match counts. */
 export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
+  // Whom to call in an emergency is somebody else.
+  [
+    /emerg[eê]n|\bice\b|notf[aä]ll|urgen[cțz]|nood(?!z)|n[øö]d(?!v)|hätä|alarmow|wypadk|nouz|vészh|\bacil\b|спеш|екстрен/,
+    'ignore',
+  ],
   [/^(primary )?(email|e-?mail)\s*(address)?\s*1?$/, 'email'],
   [/^(email|e-?mail)\s*(address)?\s*2$|^secondary email$/, 'email2'],
   [/^(email|e-?mail)\s*(address)?\s*3$/, 'email3'],
