@@ -402,13 +402,23 @@ test('behind a row that a new mail has lifted to the top, the list goes on where
     ['ArrowDown ArrowDown ArrowDown ArrowDown Shift+ArrowUp', 6, '5'],
   ] as const) {
     const mails = mailsUpTo(6)
-    const page = await openWith(t, mails, { 'move-messages-to-trash-mailbox': () => true })
+    const page = await openWith(t, mails, {
+      'move-messages-to-trash-mailbox': () => true,
+      'move-messages-to-mailbox': () => true,
+    })
     for (const key of keys.split(' ')) await page.press(key)
     // The first answer makes a conversation of it.
     mails[2] = listMail(3, { thread_id: 't' })
     mails[filedElsewhere - 1] = listMail(7, { thread_id: 't', flags: [], date: Date.UTC(2025, 5, 1) })
     await page.push('sidebar-counts-changed')
     await page.until(`${subjectsOf('')}.startsWith('7 1 2 ')`)
+    await page.press('Delete')
+    await page.selects(next)
+    await page.press('Delete')
+    for (const chosen of [next, keys.includes('Shift') ? '7 4' : '7']) {
+      await page.press('Control+z')
+      await page.selects(chosen)
+    }
     await page.press('Delete')
     await page.selects(next)
   }

@@ -45,6 +45,11 @@ interface Moment {
   newestPid: number
 }
 
+/** A row that the user has sent off, with all rows as they stood when it was chosen. */
+interface LeftRow extends MailGroup<ListRow> {
+  listThen: readonly MailGroup[]
+}
+
 /** Rows are known by their group keys, which outlast every reload. */
 export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
 /** The row that the user has put the keyboard on. */
@@ -64,7 +69,7 @@ let chosenAt: Moment = { newestPid: Number.POSITIVE_INFINITY }
 /** All rows as they stood then. */
 let listThen: readonly MailGroup[] = []
 /** The rows that the user has sent off since he last chose one, by their keys. */
-let leftRows: ReadonlyMap<string, MailGroup<ListRow>> = new Map()
+let leftRows: ReadonlyMap<string, LeftRow> = new Map()
 /** Those of them that an undo is bringing back. They are selected before the list has them again. */
 const comingRows = shallowRef<typeof leftRows>(new Map())
 
@@ -368,7 +373,7 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   if (kept.length > 0) return
   wholeView.value = null
   if (selected.size === 0 || !wasSentOff) return
-  const allLeft = new Map([...leftRows, ...gone.map(row => [row.key, row] as const)])
+  const allLeft = new Map([...leftRows, ...gone.map(row => [row.key, { ...row, listThen }] as const)])
   select(cursorKey.value === null ? [] : [cursorKey.value])
   anchorKey = cursorKey.value
   leftRows = allLeft
@@ -399,6 +404,7 @@ function selectReturning(pids: ReadonlySet<number>): void {
     coming.map(([key]) => key),
     new Map(coming),
   )
+  listThen = coming[0]![1].listThen
   leftRows = new Map(gone)
 }
 
