@@ -1071,14 +1071,16 @@ test('the row of a sender opens their other mails too, and asks before it takes 
 })
 
 test('grouped by sender, sent mail is no single row that one key would delete', async t => {
-  const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
-  const mails = [1, 2, 3, 4].map(pid =>
-    listMail(pid, { mail_from, mailbox_id: pid < 3 ? '1-INBOX' : '1-Sent', thread_id: `t${pid}` }),
+  const mail_from = [{ name: 'Mara', address: 'mara@studio.example' }]
+  const mails = ['INBOX', 'INBOX', 'Sent', 'Sent', 'Invoices', 'Invoices'].map((folder, at) =>
+    listMail(at + 1, { mail_from, mailbox_id: `1-${folder}`, thread_id: `t${at}` }),
   )
   const page = await openWith(t, mails, {}, { mailList: { groupingMode: 'sender' } })
   await page.lists('1')
   await page.click('treeitem', 'Sent')
   await page.lists('3 4')
+  await page.click('treeitem', 'Invoices')
+  await page.lists('5 6')
   await page.click('treeitem', 'Inbox')
   await page.lists('1')
 })

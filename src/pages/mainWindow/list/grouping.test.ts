@@ -25,6 +25,7 @@ const rows = [mail(1, 'a'), mail(2, 'b', 'bob@x'), mail(3, 'a', 'bob@x'), mail(4
 const by = (mode: GroupingOptions['mode']): GroupingOptions => ({
   mode,
   senders: new Set(['bob@x']),
+  own: new Set(['me@x']),
   pinOrder: 'newestPinFirst',
 })
 const shape = ({ groups }: GroupedList) =>
@@ -35,6 +36,10 @@ test('each mode folds the rows, in the order of the list', () => {
   assert.equal(shape(groupMails(rows, by('thread'))), '1+3 2 4')
   assert.equal(shape(groupMails(rows, by('sender'))), '1+4 2+3')
   assert.equal(shape(groupMails(rows, by('hybrid'))), '1 2+3 4')
+  const own = ['me@x', 'Me+shop@X', 'me@former', 'me@former'].map((address, at) =>
+    mail(5 + at, 'a', address, { mb_special_use: at < 2 ? 'archive' : 'sent' }),
+  )
+  assert.equal(shape(groupMails([...rows, ...own], by('sender'))), '1+4 2+3 5 6 7 8')
   assert.equal(shape(groupMails(rows.toReversed(), by('thread'))), '4 1+3 2')
   const ofOneSecond = [1, 2, 3].map(pid => mail(pid, 'a', 'ann@x', { date: 0 }))
   assert.equal(shape(groupMails(ofOneSecond, by('thread'))), '3+2+1')

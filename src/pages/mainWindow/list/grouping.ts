@@ -1,4 +1,5 @@
-import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
+import { comparableAddress, withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
+import { groupKeyOf, messagesNotShown, SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import type { GroupingMode, PinOrder } from '#main/search/settings.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { compareLists } from './compareLists.ts'
@@ -38,6 +39,8 @@ export interface GroupingOptions {
   mode: GroupingMode
   /** The addresses that the mode "hybrid" groups by sender. */
   senders: ReadonlySet<string>
+  /** The user's own addresses. In the mode "sender", each mail from them is a row of its own. */
+  own: ReadonlySet<string>
   /** Null while pinned mails do not lead the list. */
   pinOrder: PinOrder | null
   /** The list has the best match first, and so has each group. */
@@ -165,13 +168,22 @@ function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M
 }
 
 function idOf<M extends MailSummary>({ index, options }: GroupedList<M>, row: M): number {
-  const key = groupKeyOf(row, options.mode, options.senders)
+  const key = keyOf(row, options)
   const hash = hashOf(index, key)
   const known = index.idByHash.get(hash)
   if (known !== undefined) return known
   index.idByHash.set(hash, index.groupById.length)
   index.placeById.push(-1)
   return index.groupById.push({ key, mails: [] }) - 1
+}
+
+function keyOf(row: MailSummary, { mode, senders, own }: GroupingOptions): string {
+  const key = groupKeyOf(row, mode, senders)
+  if (mode !== 'sender') return key
+  const sender = comparableAddress(key.slice(SENDER_GROUP_KEY_PREFIX.length))
+  // Sent may hold mail from an address that the user no longer has.
+  const isAlone = isOwn(row) || own.has(sender) || own.has(withoutPlusTag(sender))
+  return isAlone ? groupKeyOf(row, 'none') : key
 }
 
 /**

@@ -5,6 +5,7 @@ import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { turn } from '#pages/composables/turns.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { answeredPids, leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
@@ -49,10 +50,21 @@ export const hidesReactions = computed(() => reactionsMode.value === 'both')
 /** In Sent and Drafts all mail has one sender, and would be a single row. */
 const groupsOwnMail = computed(() => /^(sent|drafts)$/.test(shownQuery.value?.view.role ?? ''))
 
+/**
+ * Elsewhere, too, all that the user has written would be a single row; in an inbox he is a sender like others. A text, since
+ * that stays the same at a sync: groups keep their places only under the same options.
+ */
+const ownAddresses = computed(() =>
+  groupingMode.value === 'sender' && shownQuery.value?.view.role !== 'inbox'
+    ? [...useMailAccounts().ownAddresses.value].join(' ')
+    : '',
+)
+
 export const groupingOptions = computed(
   (): GroupingOptions => ({
     mode: groupingMode.value === 'sender' && groupsOwnMail.value ? 'thread' : groupingMode.value,
     senders: contactEmailsWithGroupBySender.value,
+    own: new Set(ownAddresses.value.split(' ')),
     pinOrder: pinsLead.value ? pinOrder.value : null,
     answered: answeredPids,
   }),
