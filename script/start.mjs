@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -100,7 +101,14 @@ function withoutConsole(node) {
   program.writeUInt16LE(GRAPHICAL, program.readUInt32LE(PE_HEADER_AT) + SUBSYSTEM_BEHIND_HEADER)
   mkdirSync(dirname(copy), { recursive: true })
   // A copy that was cut off must not pass for a whole one.
-  writeFileSync(`${copy}.new`, program)
-  renameSync(`${copy}.new`, copy)
+  const fresh = `${copy}.${process.pid}`
+  writeFileSync(fresh, program)
+  try {
+    renameSync(fresh, copy)
+  } catch (error) {
+    // Another start has made it meanwhile, and runs it.
+    if (!existsSync(copy)) throw error
+    rmSync(fresh)
+  }
   return copy
 }
