@@ -68,6 +68,18 @@ test('what is pressed right behind "Send" means the list, and not the mail that 
   await eventually(async () => (await archived()).includes('Stairs'), 'the next mail is archived')
 })
 
+test('what closes the window behind does nothing in the next one', async () => {
+  await imap.deliver(ALICE, plainMail('Windows'))
+  await world.openMail('Windows')
+  xdotool('key', 'ctrl+o')
+  const conversation = await app.window('#/thread-window')
+  await conversation.until(`document.hasFocus() && document.querySelector('article')`)
+  xdotool(...press('ctrl+r'), ...type('Ok.'), ...press('ctrl+Return', 'Delete'))
+  await eventually(() => app.windows().length === 1, 'both windows close')
+  const { headers } = await sentAfter(...press('ctrl+r'), ...type('Ok.'), ...press('ctrl+Return'))
+  assert.equal(headers.subject, 'Re: Doors')
+})
+
 test('accents come with their letters, also while the windows change places', async () => {
   execFileSync('setxkbmap', ['pt'], { env: { ...process.env, ...app.env } })
   const words = ['O', 'l', 'dead_acute', 'a', 'space', 'J', 'o', 's', 'dead_acute', 'e', 'space']

@@ -215,6 +215,7 @@ export let isCollecting = false
 /** Before anything else of the window has loaded. */
 export function collectKeys(): void {
   isCollecting = true
+  isTaken = false
 }
 
 export function stopCollecting(): void {
@@ -338,11 +339,17 @@ export async function steadily(isSo: () => boolean, withinMs = Number.POSITIVE_I
     await delay(FOCUS_CHECK_MS)
 }
 
+/** The first window in front behind a closed one has its keys. The others must not press them if it closes, too. */
+const taking = new BroadcastChannel('taken-keys')
+let isTaken = false
+taking.onmessage = () => (isTaken = true)
+
 /** In this window, after what another one has held for it. */
 export async function pressCollectedHere(held: HeldKeys): Promise<void> {
   const end = performance.now() + FOCUSED_BEHIND_WITHIN_MS
-  await steadily(() => document.hasFocus(), FOCUSED_BEHIND_WITHIN_MS)
-  takeOver(held)
+  await steadily(() => document.hasFocus() || isTaken, FOCUSED_BEHIND_WITHIN_MS)
+  if (!isTaken) takeOver(held)
+  if (document.hasFocus()) taking.postMessage(null)
   if (collected.length > 0 && document.hasFocus()) leaveDistantFrame()
   try {
     // When the next window was another one, maybe that of another program, they are lost.
