@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { composeWindowsOf } from '#test/composeWindows.ts'
-import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
+import { plainMail, showing, startDesktopApp } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 
 // On a small screen, the buttons of the windows lie above each other.
@@ -13,6 +13,9 @@ const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
 
 const named = (name: string) =>
   `document.querySelector(':is(.toolbar, main > header) :is([aria-label^="${name}"], [title^="${name}"])')`
+
+const tap = (element: string) =>
+  `${element}.dispatchEvent(new PointerEvent('click', { pointerType: 'touch', detail: 1, bubbles: true, cancelable: true }))`
 
 async function clickSlowlyTwice(name: string, window = main): Promise<void> {
   await world.click(named(name), { window })
@@ -29,6 +32,15 @@ test('the second click of a slow double click opens nothing once more, shuts not
   assert.equal(app.windows().length, 2)
   await clickSlowlyTwice('Send', letter)
   await closed()
+  const other = await open({ type: 'new' })
+  // Whoever taps on the next mail right after this one means it.
+  await other.evaluate(tap(`document.querySelector('button.more')`))
+  await delay(400)
+  await main.evaluate(tap(showing('.mail-list .row', 'Elm')))
+  await main.until(`${showing('.mail-list .row', 'Elm')}.ariaSelected === 'true'`, 5_000)
+  await other.close()
+  await closed()
+
   await world.click(named('Reply'), { count: 2 })
   xdotool('type', '--delay', '20', 'At 9 I go')
   const next = await composeWindow()

@@ -13,8 +13,8 @@ export const AIMED_FROM = 20
 
 let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: false }
 
-/** When a button of another window was clicked. If that opened this window, or closed its own, the second click lands here. */
-let clickedElsewhereAt = 0
+/** A button of another window was clicked. If that opened this window, or closed its own, the second click lands here. */
+let awaitsSecondClickUntil = 0
 /** Where the mouse was when it came to this window. */
 let start: MouseEvent | undefined
 const clicks = new BroadcastChannel('clicks')
@@ -23,7 +23,7 @@ const clicks = new BroadcastChannel('clicks')
 export function ignoreSecondClicks(): void {
   window.addEventListener('pointermove', moved, true)
   clicks.onmessage = ({ data }: MessageEvent<number>) => {
-    expectSecondClickOf(data)
+    awaitsSecondClickUntil = data
     start = undefined
   }
   // The mouse button takes the focus as soon as it is down.
@@ -44,13 +44,13 @@ function takeFromElsewhere(event: MouseEvent): void {
   const isAimed =
     start && Math.hypot(event.screenX - start.screenX, event.screenY - start.screenY) > AIMED_FROM
   const isField = (event.target as Element).matches('input, textarea')
-  const isLate = wallTime(event.timeStamp) - clickedElsewhereAt >= SLOW_MS
+  const isLate = wallTime(event.timeStamp) >= awaitsSecondClickUntil
   if (isAimed || isField || isLate || event.detail === 0) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
 
-function take(event: MouseEvent): void {
+function take(event: PointerEvent): void {
   const button = buttonOf(event)
   const before = latest
   const isQuick = event.detail === 2 && event.timeStamp - before.at < QUICK_MS
@@ -60,7 +60,11 @@ function take(event: MouseEvent): void {
     (before.opensWindow || before.button?.ariaExpanded)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
   // A button that was pressed by a key has no second click.
-  if (button && event.detail > 0) clicks.postMessage(wallTime(event.timeStamp))
+  if (button && event.detail > 0) {
+    // A finger has no way that tells what it is aimed at, but it taps twice quickly.
+    const withinMs = event.pointerType === 'touch' ? QUICK_MS : SLOW_MS
+    clicks.postMessage(wallTime(event.timeStamp) + withinMs)
+  }
   if (!button || !(isQuick || opensAgain)) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -91,7 +95,7 @@ export function openingClick(): number {
 }
 
 export function expectSecondClickOf(clickedAt: number): void {
-  clickedElsewhereAt = clickedAt
+  awaitsSecondClickUntil = clickedAt + SLOW_MS
 }
 
 /** Windows that were loaded at different times agree on no other clock. */
