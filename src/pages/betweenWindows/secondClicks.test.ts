@@ -25,6 +25,7 @@ async function clickSlowlyTwice(name: string, window = main): Promise<void> {
 }
 
 test('the second click of a slow double click opens nothing once more, shuts nothing, and files the next mail', async () => {
+  await setDelay(30)
   await world.openMail('Ash')
   await clickSlowlyTwice('Reply')
   const letter = await composeWindow()
@@ -32,13 +33,17 @@ test('the second click of a slow double click opens nothing once more, shuts not
   assert.equal(app.windows().length, 2)
   await clickSlowlyTwice('Send', letter)
   await closed()
-  const other = await open({ type: 'new' })
+  await world.click(showing('.toast button', 'Undo'))
+  xdotool('sleep', '0.7', 'click', '1')
+  await delay(1_000)
+  const reopened = await composeWindow()
+  await reopened.until('document.hasFocus()')
   // Whoever taps on the next mail right after this one means it.
-  await other.evaluate(tap(`document.querySelector('button.more')`))
+  await reopened.evaluate(tap(`document.querySelector('button.more')`))
   await delay(400)
   await main.evaluate(tap(showing('.mail-list .row', 'Elm')))
   await main.until(`${showing('.mail-list .row', 'Elm')}.ariaSelected === 'true'`, 5_000)
-  await other.close()
+  await reopened.close()
   await closed()
 
   await world.click(named('Reply'), { count: 2 })
@@ -53,8 +58,13 @@ test('the second click of a slow double click opens nothing once more, shuts not
   xdotool('key', 'Escape')
   await clickSlowlyTwice('Move to folder')
   assert.ok(await main.evaluate(`document.activeElement.matches('dialog[open] input')`))
-  xdotool('key', 'Escape')
-  await main.until(`!document.querySelector('dialog[open]')`)
+  // "Close" on a sender's card may lie over "Decline" in the invitation behind.
+  await main.evaluate(`(async () => {
+    const click = element => element.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }))
+    click(${showing('dialog[open] button', 'Cancel')})
+    await new Promise(resolve => setTimeout(resolve, 400))
+    click(${named('Archive')})
+  })()`)
 
   await clickSlowlyTwice('Archive')
   await main.until(`document.querySelectorAll('.mail-list .row').length === 1`)

@@ -1,7 +1,8 @@
 /**
  * Many people double-click on everything, some of them slowly. A quick second click on a button never counts, which would
  * answer a mail twice. A slow one may be meant, as on "Delete" in a list; but it opens nothing once more, shuts nothing that
- * the first has opened, and presses nothing in a window that came between the two. A third click is meant.
+ * the first has opened, and presses nothing in a window that came between the two, nor a button behind a dialog or notice
+ * that the first has closed. A third click is meant.
  */
 
 const QUICK_MS = 300
@@ -10,6 +11,9 @@ export const SLOW_MS = 1_000
 const STILL = 8
 /** From here on, it is on its way to something else. */
 export const AIMED_FROM = 20
+
+/** A click on one of their buttons may close them. */
+const ABOVE = 'dialog *, .toast *'
 
 let latest = { button: null as Element | null, at: 0, x: 0, y: 0, opensWindow: false }
 
@@ -54,10 +58,9 @@ function take(event: PointerEvent): void {
   const button = buttonOf(event)
   const before = latest
   const isQuick = event.detail === 2 && event.timeStamp - before.at < QUICK_MS
-  const opensAgain =
-    event.detail > 0 &&
-    (isSecondOnButton(event) || isInPlaceOfButton(event)) &&
-    (before.opensWindow || before.button?.ariaExpanded)
+  const isSecond = event.detail > 0 && (isSecondOnButton(event) || isInPlaceOfButton(event))
+  const isBehind = before.button?.matches(ABOVE) && !button?.matches(ABOVE)
+  const isUnmeant = isSecond && (before.opensWindow || before.button?.ariaExpanded || isBehind)
   latest = { button, at: event.timeStamp, x: event.clientX, y: event.clientY, opensWindow: false }
   // A button that was pressed by a key has no second click.
   if (button && event.detail > 0) {
@@ -65,7 +68,7 @@ function take(event: PointerEvent): void {
     const withinMs = event.pointerType === 'touch' ? QUICK_MS : SLOW_MS
     clicks.postMessage(wallTime(event.timeStamp) + withinMs)
   }
-  if (!button || !(isQuick || opensAgain)) return
+  if (!button || !(isQuick || isUnmeant)) return
   event.preventDefault()
   event.stopImmediatePropagation()
   latest.button = null

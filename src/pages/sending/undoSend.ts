@@ -1,4 +1,5 @@
 import { sendingSettings } from '#main/sending/settings.ts'
+import { SLOW_MS } from '#pages/betweenWindows/secondClicks.ts'
 import { attempt } from '#pages/composables/attempt.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -97,5 +98,9 @@ function withdraw(id: string): void {
 }
 
 async function undo(id: string): Promise<void> {
-  if (!(await window.smtpAPI.cancelDelayedSend(id)).ok) useToast().warning(t('compose.undo.tooLate'))
+  if (!(await window.smtpAPI.cancelDelayedSend(id)).ok)
+    return void useToast().warning(t('compose.undo.tooLate'))
+  // The second click of a double click brings this window back to the front, over the letter.
+  const signal = AbortSignal.timeout(SLOW_MS)
+  window.addEventListener('focus', () => window.windowAPI.raiseWindow('writing'), { signal })
 }
