@@ -144,6 +144,16 @@ export function endDeadLines(): void {
   }
 }
 
+/** What the system holds of a mail leaves even after the app has gone. Whoever does not hear the answer sends it again. */
+export function isAnswerDue(): boolean {
+  return [...lines].some(({ isHandedOver }) => isHandedOver)
+}
+
+/** A server that lacks the end of a mail does not take it, so the next start can send it. */
+export function endUploads(): void {
+  for (const { end, isHandedOver } of lines) if (!isHandedOver) end.abort()
+}
+
 export interface MessageToDeliver {
   raw: Buffer | string
   envelope: Envelope

@@ -11,11 +11,10 @@ import { app } from '#platform/app.ts'
 import type { AppWindow, Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit } from '../updates/autoUpdates.ts'
 import { isSessionEnding } from './endOfSession.ts'
-import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit, within } from './teardown.ts'
+import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit } from './teardown.ts'
 import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 const HARD_EXIT_MS = 30_000
-const OUTBOX_FLUSH_MS = 6_000
 
 /** Holds the first quit until the teardown is over; the process then exits by itself. */
 export function handleBeforeQuit(event: Preventable): void {
@@ -63,8 +62,8 @@ function leave(): void {
 }
 
 /** A mail that can still be taken back leaves now. */
-function flushOutbox(): Promise<unknown> {
-  return within(OUTBOX_FLUSH_MS, 'outbox flush', flushDelayedSendsForShutdown())
+function flushOutbox(): Promise<void> {
+  return finishSendsForExit(flushDelayedSendsForShutdown())
 }
 
 /**

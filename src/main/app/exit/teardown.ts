@@ -27,6 +27,7 @@ import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { getMainWindow } from '#main/runtime/windowEvents.ts'
+import { endUploads, isAnswerDue } from '#main/sending/deliverMessage.ts'
 import { sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
@@ -44,6 +45,8 @@ import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 const OTHERS_SAVE_MS = 1_500
 const SENDS_MS = 6_000
+/** What the system holds of a mail needs that long over a slow line. */
+const ANSWERS_MS = 10_000
 const DRAIN_MS = 4_500
 const STOP_MS = 3_000
 
@@ -114,9 +117,11 @@ async function stopBackgroundActivities(): Promise<void> {
   ])
 }
 
-/** A mail that is cut off on its way would be sent once more by the next start. */
-export function finishSendsForExit(): Promise<unknown> {
-  return within(SENDS_MS, 'sends under way', sendsUnderWayEnded())
+/** The next start sends every mail once more whose answer nobody has heard. */
+export async function finishSendsForExit(sends = sendsUnderWayEnded()): Promise<void> {
+  await within(SENDS_MS, 'sends under way', sends)
+  endUploads()
+  if (isAnswerDue()) await within(ANSWERS_MS, 'answers to sent mails', sends)
 }
 
 /** The link that this start opened must not open again. */
@@ -125,7 +130,7 @@ export function relaunch(): void {
 }
 
 /** Waits for the work, but never longer than the limit. */
-export function within(limitMs: number, label: string, work: Promise<unknown>): Promise<unknown> {
+function within(limitMs: number, label: string, work: Promise<unknown>): Promise<unknown> {
   const warn = () => console.warn(`[shutdown] ${label} timed out after ${limitMs}ms, continuing`)
   return guarded(`[shutdown] ${label} failed:`, () => withTimeout(work, limitMs, warn))
 }

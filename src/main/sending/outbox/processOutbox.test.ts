@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailbox } from '#main/actions/move/selectionMove.ts'
+import { finishSendsForExit } from '#main/app/exit/teardown.ts'
 import { outboxAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -161,6 +162,18 @@ test('a line whose way is lost ends at once, unless the server may have the whol
   assert.equal(await loseWayOnce(() => account.smtp.received.length === 1), 'waits')
   await until(() => states().length === 0)
   assert.equal(account.smtp.received.length, 1)
+})
+
+test('a quit soon ends what is still leaving, and waits longer for the answer to a mail that its server may have', async t => {
+  const [taken, leaving] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  taken.line.onAnswer(/^250 .*queued/i, { delay: 7_000 }, 1)
+  leaving.line.onCommand(/^DATA/, { delay: 10_000 }, 1)
+  addToOutbox(taken.mail())
+  addToOutbox(leaving.mail())
+  void processOutbox()
+  await until(() => taken.smtp.received.length === 1 && leaving.line.commands.includes('DATA'))
+  await finishSendsForExit()
+  assert.deepEqual([states(), leaving.smtp.received], [['pending 0'], []])
 })
 
 test('a mail with photos in its text leaves whole, comes back as it was written, and leaves nothing behind', async t => {

@@ -9,6 +9,7 @@ import { syncSentByMessageId } from '#main/folders/singleMailSync.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import { normalizeSendCryptoOptions } from '../crypto/sendCryptoOptions.ts'
@@ -291,7 +292,8 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   else putBack(row, holdsUp === 'nobody' ? null : reason)
   if (holdsUp === 'mail') putOff(row.id)
   if (holdsUp === 'account') holdUpAccount(row, error, { reason, wait: result.wait })
-  if (holdsUp !== 'nobody' && reason && !row.last_error) announceWait(row, error)
+  // A quit tells of all that waits.
+  if (holdsUp !== 'nobody' && reason && !row.last_error && !isLeaving()) announceWait(row, error)
   return 'kept'
 }
 
