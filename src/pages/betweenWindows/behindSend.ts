@@ -47,7 +47,7 @@ export function holdKeysBehindSend(staysHere: (event: KeyboardEvent, isFirst: bo
       }
       window.addEventListener('pagehide', give)
       const given = steadily(() => !document.hasFocus()).then(give)
-      // What a page says while it ends may get lost. Only the window that has opened this one comes to the front before.
+      // What a page says while it ends may get lost. So it gives its keys before, once the window that has opened it is in front.
       if (openedAs) await Promise.race([given, delay(GIVES_WITHIN_MS)])
     },
     drop(): void {

@@ -39,7 +39,7 @@ export function ignoreSecondClicks(): void {
 function moved(event: MouseEvent): void {
   start ??= event
   const isAimed = Math.hypot(event.clientX - latest.x, event.clientY - latest.y) > AIMED_FROM
-  // Once this window is gone, the mouse may lie still on what it means in the one behind.
+  // The next click is meant, also in another window. This one may be gone by then, and can't say so.
   if (isAimed && event.timeStamp - latest.at < SLOW_MS) clicks.postMessage(0)
 }
 
@@ -85,7 +85,7 @@ export function isSecondOnButton(event: MouseEvent): boolean {
   return button !== null && button === latest.button && event.timeStamp - latest.at < SLOW_MS
 }
 
-/** A mail that is opened in its conversation has another head than it had before. */
+/** The first click may have put another button in its place, as in the head of the next mail. */
 const isInPlaceOfButton = ({ timeStamp, clientX, clientY }: MouseEvent): boolean =>
   latest.button?.isConnected === false &&
   timeStamp - latest.at < SLOW_MS &&

@@ -49,7 +49,7 @@ let pressedHere = 0
 window.addEventListener('keydown', noteDown, true)
 window.addEventListener('keyup', comeUp, true)
 
-/** Only such keys say that they lie on the left, which else just Shift and its like do. */
+/** Keys that are pressed again say that they lie on the left. Of real ones, only Shift and its like do. */
 const isPressedAgain = ({ key, location }: KeyboardEvent) =>
   location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !NOT_ALONE.test(key)
 
@@ -57,7 +57,7 @@ function noteDown(event: KeyboardEvent): void {
   if (isPressedAgain(event)) pressedHere++
   else {
     down.add(event.code)
-    // What has to wait is pressed again, and then means the window that it is for.
+    // Kept for now. Once it is pressed again, it comes by here as any other key.
     if (isCollecting) hold(event, collected)
   }
   if (!event.defaultPrevented) holdForOther(event)
@@ -141,7 +141,7 @@ function leaveDistantFrame(): Element | null {
   return frame
 }
 
-/** Such a frame passes on its keys a moment later. Those that it had got before it was left are for the other window, too. */
+/** Such a frame tells of its keys late. Those from before it lost the focus are for the new window, too. */
 export let holdsKeysOf = (_frame: Element): boolean => false
 
 /** The new window asks for the keys by their name. */
